@@ -35,6 +35,8 @@ void choose_folder_for_keys(const char* disc) {
 }
 
 struct DvdFilm {
+    std::string disc;
+    std::int32_t tried_title = 0;  // see disc_trial.h
     std::int32_t title = 0;
     std::int32_t told_title = 0;  // the first one with the same parts
     std::uint64_t length = 0;     // in 1/90000 s
@@ -80,19 +82,30 @@ int dvdnav_open(void** dvd, const char* path) {
     using Open = int(void** dvd, void* context, const DvdLogger* logger, const char* path);
     static const auto open = library_function<Open>("dvdnav_open2");
     choose_folder_for_keys(path);
-    return windows::disc_passes(windows::dvd_trial, path) ? open(dvd, nullptr, &no_dvd_log, path) : 0;
+    const auto tried_title = windows::try_disc(windows::dvd_trial, path);
+    if (!tried_title) return 0;
+    const int status = open(dvd, nullptr, &no_dvd_log, path);
+    dvd_films().with([&](auto& films) { films[*dvd] = {.disc = path, .tried_title = *tried_title}; });
+    return status;
 }
 
 void* bd_open(const char* path, const char* keys) {
     static const auto open = library_function<void*(const char* path, const char* keys)>("bd_open");
-    return windows::disc_passes(windows::blu_ray_trial, path) ? open(path, keys) : nullptr;
+    return windows::try_disc(windows::blu_ray_trial, path) ? open(path, keys) : nullptr;
 }
 
 int dvdnav_title_play(void* dvd, std::int32_t title) {
     static const auto play = library_function<decltype(::dvdnav_title_play)>("dvdnav_title_play");
+    DvdFilm film = dvd_films().with([&](auto& films) { return films[dvd]; });
+    if (film.tried_title != 0 && film.tried_title != title &&
+        !windows::try_disc(windows::dvd_trial, film.disc, title))
+        return 0;
     const int status = play(dvd, title);
-    const DvdFilm film{
-        .title = title, .told_title = current_title(dvd), .length = length_of_title(dvd, title)};
+    film = {.disc = film.disc,
+            .tried_title = film.tried_title == 0 ? 0 : title,
+            .title = title,
+            .told_title = current_title(dvd),
+            .length = length_of_title(dvd, title)};
     dvd_films().with([&](auto& films) { films[dvd] = film; });
     return status;
 }

@@ -1,5 +1,7 @@
 #include "src/windows/mpv/disc_trial.h"
 
+#include <fmt/core.h>
+
 #include <algorithm>
 #include <array>
 #include <chrono>
@@ -25,7 +27,7 @@ using namespace std::chrono_literals;
 
 // --- In the player --------------------------------------------------------------------------------
 
-Result<int> try_disc(std::string_view trial, const std::string& path) {
+Result<int> run_trial(std::string_view trial, const std::string& path, int title) {
     QV_TRY(const auto player, platform::program_path());
     constexpr const char* keys = "DVDCSS_CACHE";  // chosen disc by disc (mpv_library_calls/discs.cpp)
     QV_TRY(auto started,
@@ -34,7 +36,7 @@ Result<int> try_disc(std::string_view trial, const std::string& path) {
                                     .environment = {platform::spoil_memory(), {keys, std::getenv(keys)}},
                                     .input = platform::Stream::pipe}));
     // Not among the arguments, which other users can read. If it has crashed by now, its exit code tells.
-    static_cast<void>(started.input.write(ByteView(path + '\0')));
+    static_cast<void>(started.input.write(ByteView(fmt::format("{}\n{}", title, path) + '\0')));
     // A damaged disc may keep it busy, and a silent disk waiting. The player's end does not wait with it.
     const std::stop_token closing = host::closing_token();
     for (;;) {
@@ -78,9 +80,9 @@ private:
     platform::Library library_;
 };
 
-void read_dvd(const DiscLibrary& library, const char* path) {
+int read_dvd(const DiscLibrary& library, const char* path, int wanted_title) {
     void* dvd = nullptr;
-    if (library.call("dvdnav_open", &dvd, path) == 0 || !dvd) return;
+    if (library.call("dvdnav_open", &dvd, path) == 0 || !dvd) return 0;
     library.call("dvdnav_set_readahead_flag", dvd, 1);
     library.call("dvdnav_set_PGC_positioning_flag", dvd, 1);
 
@@ -91,10 +93,10 @@ void read_dvd(const DiscLibrary& library, const char* path) {
         std::uint64_t* chapters = nullptr;
         std::uint64_t length = 0;
         library.call("dvdnav_describe_title_chapters", dvd, number, &chapters, &length);
-        film.replace_if_longer({number, length});
+        if (wanted_title == 0 || wanted_title == number) film.replace_if_longer({number, length});
         std::free(chapters);
     }
-    if (film.number == 0 || library.call("dvdnav_title_play", dvd, film.number) == 0) return;
+    if (film.number == 0 || library.call("dvdnav_title_play", dvd, film.number) == 0) return film.number;
 
     const auto read = [&](int count) {
         enum { still_frame = 2, stop = 8, wait = 13 };
@@ -133,6 +135,7 @@ void read_dvd(const DiscLibrary& library, const char* path) {
     for (int count = chapters + 3; count > 0; --count)
         if (library.call("dvdnav_next_pg_search", dvd) == 0) break;
     read(100);
+    return film.number;
 }
 
 // The beginning of libbluray's BLURAY_TITLE_INFO.
@@ -170,17 +173,18 @@ void read_blu_ray(const DiscLibrary& library, const char* path) {
 
 }  // namespace
 
-bool disc_passes(std::string_view trial, const std::string& path) {
-    if (!platform::is_file(path) && !platform::is_folder(path)) return true;
-    const auto exit_code = try_disc(trial, path);
+std::optional<int> try_disc(std::string_view trial, const std::string& path, int title) {
+    if (!platform::is_file(path) && !platform::is_folder(path)) return 0;
+    const auto exit_code = run_trial(trial, path, title);
     if (!exit_code) {
         platform::log_warn("mpv", "a disc is opened without a trial: {}", exit_code.error().message());
-        return true;
+        return 0;
     }
-    if (*exit_code == 0) return true;
-    if (host::closing_token().stop_requested()) return false;
-    platform::log_warn("mpv", "a damaged disc is not opened: whoever reads it crashes, or never returns");
-    return false;
+    constexpr int most_titles = 99;  // of a DVD
+    if (*exit_code <= most_titles) return *exit_code;
+    if (!host::closing_token().stop_requested())
+        platform::log_warn("mpv", "a damaged disc is not opened: whoever reads it crashes, or never returns");
+    return std::nullopt;
 }
 
 std::optional<int> run_disc_trial(const std::vector<std::string>& arguments) {
@@ -190,11 +194,16 @@ std::optional<int> run_disc_trial(const std::vector<std::string>& arguments) {
     // Where libmpv brings others along, there is no trial.
     auto library = platform::Library::load(is_dvd ? "libdvdnav.so.4" : "libbluray.so.2");
     if (!library) return 0;
+    int title = 0;
     std::string path;
+    std::cin >> title;
+    std::cin.ignore();
     std::getline(std::cin, path, '\0');
     const bool may_need_keys = is_dvd && platform::Library::load("libdvdcss.so.2");
     platform::expect_crash(may_need_keys ? longest_work_with_keys : longest_work);
-    (is_dvd ? read_dvd : read_blu_ray)(DiscLibrary(*std::move(library)), path.c_str());
+    const DiscLibrary functions(*std::move(library));
+    if (is_dvd) return read_dvd(functions, path.c_str(), title);
+    read_blu_ray(functions, path.c_str());
     return 0;
 }
 

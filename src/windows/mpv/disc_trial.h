@@ -12,11 +12,12 @@ namespace qv::windows {
 inline constexpr std::string_view dvd_trial = "--try-dvd";
 inline constexpr std::string_view blu_ray_trial = "--try-blu-ray";
 
-// Whether that process has survived. Waits for it, also while the disk is silent, as mpv would. A real drive
-// is not tried.
-bool disc_passes(std::string_view trial, const std::string& path);
+// Nothing if that process has not survived. Else the title of a DVD that it has played: `title`, or the
+// longest, as mpv does. 0 where there is no trial, as of a real drive. Waits for it, also while the disk is
+// silent, as mpv would.
+std::optional<int> try_disc(std::string_view trial, const std::string& path, int title = 0);
 
-// Reads the disc and returns the exit code, if this process was started for that.
+// Reads the disc and returns the exit code, that title, if this process was started for that.
 std::optional<int> run_disc_trial(const std::vector<std::string>& arguments);
 
 }  // namespace qv::windows
