@@ -2,7 +2,8 @@
 //
 // They are copied when the program starts, and only the copy is read and changed from then on: the
 // system's own list must not be touched while other threads read it. Every program that this one starts
-// gets the copy with all changes; libraries that read the system's list see it as it was at the start.
+// gets the copy with all changes; libraries that read the system's list see it as it was at the start, but
+// for DVDCSS_CACHE (program.h).
 //
 // A variable has three states, and callers care about different ones:
 //     environment_bytes("X")  -> nothing when unset; otherwise its bytes, which may be none at all

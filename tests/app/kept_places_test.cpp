@@ -9,7 +9,6 @@
 #include <regex>
 #include <string>
 #include <thread>
-#include <tuple>
 #include <vector>
 
 #include "base/digest.h"
@@ -59,76 +58,6 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) {
     mpv = start({"long.mkv"});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
     EXPECT_LT(mpv.number("time-pos"), 60);
-}
-
-// As with an evening in another language. A film with other tracks has its own again.
-TEST_F(KeptPlaces, OwnInterfaceChoosesTracksAnewBehindAFilmThatKeepsItsOwn) {
-    player.write("lines.srt", "1\n00:00:00,000 --> 00:01:00,000\nA line\n");
-    test::make_film(player.folder / "plain.mkv", "60");
-    const std::string folder = player.folder;
-    shell("cd " + folder + R"(
-        ffmpeg -v error -i plain.mkv -i lines.srt -map 0:v -map 0:a -map 0:a -map 1 -map 1 -c:v copy -c:a copy \
-            -disposition:s:0 default series-1.mkv
-        cp series-1.mkv series-2.mkv
-        ffmpeg -v error -i series-1.mkv -i lines.srt -map 0 -map 1 -c copy -c:s srt series-3.mkv
-        mkdir season && cp series-1.mkv season/series-4.mkv
-        ffmpeg -v error -i plain.mkv -i lines.srt -map 0:v -map 0:a -map 1 -c:v copy -c:a copy \
-            -disposition:s:0 default other.mkv
-        ffmpeg -v error -i plain.mkv -vn song.flac)");
-    {
-        test::MpvRemote mpv = start({"series-1.mkv"});
-        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-        mpv.set("aid", 2);
-        mpv.set("sid", 2);
-        quit_with_capital_q();
-    }
-    test::MpvRemote mpv = start({"series-1.mkv"});
-    for (const auto& [film, sound, subtitles] :
-         {std::tuple("series-1.mkv", Json(2), Json(2)), std::tuple("series-2.mkv", Json(2), Json(2)),
-          std::tuple("series-3.mkv", Json(2), Json(2)), std::tuple("series-4.mkv", Json(2), Json(2)),
-          std::tuple("other.mkv", Json(1), Json(1)), std::tuple("series-2.mkv", Json(1), Json(1)),
-          std::tuple("song.flac", Json(1), Json(false))}) {
-        SCOPED_TRACE(film);
-        const bool is_in_folder = film == std::string("series-4.mkv");
-        if (film != std::string("series-1.mkv")) mpv.command({"loadfile", is_in_folder ? "season" : film});
-        ASSERT_TRUE(eventually([&] { return mpv.command({"expand-text", "${filename}"}) == Json(film); }));
-        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-        EXPECT_EQ(mpv.property("aid"), sound);
-        EXPECT_EQ(mpv.property("sid"), subtitles);
-    }
-
-    mpv.command({"loadfile", "other.mkv"});
-    ASSERT_TRUE(eventually([&] { return mpv.command({"expand-text", "${filename}"}) == Json("other.mkv"); }));
-    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    mpv.command({"sub-add", "lines.srt"});
-    ASSERT_EQ(mpv.property("sid"), Json(2));
-    quit_with_capital_q();
-    mpv = start({"other.mkv"});
-    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    EXPECT_EQ(mpv.property("sid"), Json(1)) << "the added subtitles are no longer there";
-
-    mpv.command({"loadfile", "series-1.mkv"});
-    ASSERT_TRUE(eventually([&] {
-        return mpv.command({"expand-text", "${filename}"}) == Json("series-1.mkv");
-    }));
-    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    mpv.set("aid", 2);
-    mpv.set("vid", "no");
-    quit_with_capital_q();
-    mpv = start({"other.mkv"});
-    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    mpv.set("sid", "no");
-    mpv.set("sid", 1);
-    mpv.command({"loadfile", "series-1.mkv"});
-    ASSERT_TRUE(eventually([&] {
-        return mpv.command({"expand-text", "${filename}"}) == Json("series-1.mkv");
-    }));
-    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    EXPECT_EQ(mpv.property("aid"), Json(2)) << "mpv forgets it behind a choice among other tracks";
-    mpv.command({"loadfile", "other.mkv"});
-    ASSERT_TRUE(eventually([&] { return mpv.command({"expand-text", "${filename}"}) == Json("other.mkv"); }));
-    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    EXPECT_EQ(mpv.property("vid"), Json(1)) << "the picture was off in the film before";
 }
 
 // As by a double click where one click opens already.

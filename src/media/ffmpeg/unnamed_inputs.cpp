@@ -110,10 +110,6 @@ Result<fs::path> UnnamedInputs::link_to(const fs::path& input) {
     }
     if (has_known_ending(input)) link.replace_extension(input.extension());
     QV_TRY(platform::link_path(input, link));
-    // VobSub keeps its pictures in a second file.
-    if (ascii_lower(input.extension().native()) == ".idx")
-        QV_TRY(platform::link_path(fs::path(input).replace_extension(".sub"),
-                                   fs::path(link).replace_extension(".sub")));
     names_.emplace_back(link, input);
     return link;
 }

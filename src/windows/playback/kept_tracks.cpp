@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/json.h"
@@ -19,14 +20,18 @@ bool is_number(const std::string& choice) { return parse_number<std::int64_t>(ch
 }  // namespace
 
 void KeptTracks::end_film() {
+    const bool has_begun = std::exchange(has_begun_, false);
     for (Choice& choice : choices_) {
         const std::string now = mpv_.text(choice.option).value_or("auto");
-        if (!choice.viewers) choice.viewers = now;
-        if (is_number(now)) {
+        if (!choice.viewers) {
+            choice.viewers = now;
+            choice.general = is_number(now) ? "auto" : now;
+        }
+        if (has_begun && is_number(now)) {
             choice.last = now;
             choice.tracks = tracks_until(now, choice);
             choice.general = *choice.viewers == "no" ? "no" : "auto";
-        } else if (!choice.is_off_for_film) {
+        } else if (has_begun && !choice.is_off_for_film) {
             if (now == "no") choice.last.clear();
             choice.general = now;
         }
@@ -45,20 +50,26 @@ void KeptTracks::take_up_place() {
 
 void KeptTracks::begin_film() {
     tracks_ = mpv_.text("track-list").value_or("");
+    has_begun_ = true;
     for (Choice& choice : choices_) begin_film(choice);
     if (mpv_.flag("option-info/start/set-locally")) play_only_track();
 }
 
 void KeptTracks::begin_film(Choice& choice) const {
     const bool is_subtitle = choice.type == std::string_view("sub");
-    // Songs would be refused without sound, and photos without a picture.
-    choice.is_off_for_film = choice.own == "no" && !is_subtitle;
+    // Songs would be refused without sound, and photos without a picture. And mpv also keeps "no" for a film
+    // that has no subtitles, where mpv.conf names a number.
+    choice.is_off_for_film = choice.own == "no" && (!is_subtitle || !tracks_.contains("\"sub\""));
     std::string number = choice.own;
     if (number == "auto" && !is_subtitle) {  // by "reset-on-next-file"
         number = *choice.viewers;
     } else if (number.empty()) {
         const std::string tracks = tracks_until(choice.last, choice);
-        number = !tracks.empty() && tracks == choice.tracks ? choice.last : *choice.viewers;
+        if (!tracks.empty() && tracks == choice.tracks) {
+            number = choice.last;
+        } else if (choice.general != "no") {
+            number = *choice.viewers;
+        }
     }
     choice.last.clear();
     if (!is_number(number)) return;

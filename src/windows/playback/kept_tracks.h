@@ -47,7 +47,8 @@ private:
 
     const Mpv& mpv_;
     std::array<Choice, 3> choices_{{{"aid", "audio"}, {"vid", "video"}, {"sid", "sub"}}};
-    std::string tracks_;  // of the film that was opened last, as mpv tells them
+    std::string tracks_;      // of the film that was opened last, as mpv tells them
+    bool has_begun_ = false;  // it did, and no folder or film that failed has come since
 };
 
 }  // namespace qv::windows

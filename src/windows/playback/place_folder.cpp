@@ -92,7 +92,9 @@ Result<> PlaceFolder::install(const Mpv& mpv) {
     const std::string chosen = mpv.raw_text(folder_option).value_or("");
     choose(mpv, chosen);
     // Else mpv makes it, for everybody to read. Whoever writes there reports what is in the way.
-    if (platform::lies_within(viewers_, home::resolve_first_player_dir()))
+    // A link may lead to a silent disk.
+    if (platform::lies_within(viewers_, home::resolve_first_player_dir()) &&
+        platform::read_link(viewers_).empty())
         static_cast<void>(platform::create_folders(viewers_, platform::Access::owner_only));
     folders_of_kinds_ = folders_in_profiles(mpv);
     for (const auto& [_, folder] : folders_of_kinds_)
