@@ -314,6 +314,7 @@ void run_exit_cleanup(Running& running, Result<host::End>& end) {
     windows::finish_places_work(deadline);
     running.subsystems.media->screen_frame.discard();
     delete_clipboard_picture();
+    media::remove_own_inputs();
     if (closed) running.subsystems.updates->apply_update_at_quit();
 }
 

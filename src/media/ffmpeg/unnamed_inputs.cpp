@@ -6,12 +6,14 @@
 #include <chrono>
 #include <cstdint>
 #include <ranges>
+#include <set>
 
 #include "base/text.h"
 #include "base/text_parsing.h"
 #include "platform/file_lock.h"
 #include "platform/files.h"
 #include "platform/interruptible.h"
+#include "platform/locked.h"
 #include "platform/random.h"
 #include "src/home/claimed_folders.h"
 #include "src/media/decode/libav.h"
@@ -54,16 +56,29 @@ std::string escaped(std::string_view text) {
     return value + '\0';
 }
 
+platform::Locked<std::set<fs::path>>& open_folders() {
+    static auto& folders = *new platform::Locked<std::set<fs::path>>;
+    return folders;
+}
+
 }  // namespace
 
 struct UnnamedInputs::Folder {
-    fs::path path;
-    platform::FileLock claim;
+    Folder(fs::path folder, platform::FileLock lock) : path(std::move(folder)), claim(std::move(lock)) {
+        open_folders().with([&](auto& folders) { folders.insert(path); });
+    }
+    Folder(const Folder&) = delete;
+    Folder& operator=(const Folder&) = delete;
+    ~Folder() {
+        static_cast<void>(platform::remove_tree(path));  // or else the next start does
+        open_folders().with([&](auto& folders) { folders.erase(path); });
+    }
+
+    const fs::path path;
+    const platform::FileLock claim;
 
     // A name that no other file has.
     std::string unused_name() const { return path.filename(); }
-
-    ~Folder() { static_cast<void>(platform::remove_tree(path)); }  // or else the next start does
 
     static Result<std::shared_ptr<const Folder>> make_in(const fs::path& folders) {
         const fs::path path = folders / fmt::format("{:016x}", platform::random_number<std::uint64_t>());
@@ -160,6 +175,10 @@ Result<> UnnamedInputs::hide_titles(std::vector<std::string>& arguments) const {
 std::string UnnamedInputs::name_again(std::string text) const {
     for (const auto& [link, input] : std::views::reverse(names_)) replace_all(text, link, input);
     return text;
+}
+
+void remove_own_inputs() {
+    for (const fs::path& folder : open_folders().get()) static_cast<void>(platform::remove_tree(folder));
 }
 
 void remove_left_inputs() {

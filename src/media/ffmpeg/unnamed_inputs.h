@@ -38,6 +38,9 @@ private:
     std::vector<std::pair<std::string, std::string>> names_;  // the new one, and the input's own
 };
 
+// For this process's end, which does not wait while the neighbours of a list are being linked.
+void remove_own_inputs();
+
 // Deletes what players that crashed have left. Blocks.
 void remove_left_inputs();
 

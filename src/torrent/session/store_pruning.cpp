@@ -1,5 +1,6 @@
 #include "src/torrent/session/store_pruning.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "base/json.h"
@@ -9,6 +10,8 @@
 #include "platform/file_lock.h"
 #include "platform/files.h"
 #include "platform/log.h"
+#include "src/torrent/dirs/folder_names.h"
+#include "src/torrent/dirs/kept_metainfo.h"
 #include "src/torrent/dirs/roots.h"
 
 namespace qv::torrent {
@@ -35,6 +38,17 @@ bool stored_torrent_data_present(const Json& record, std::chrono::milliseconds& 
     const auto present = is_folder_in_time(path, link_patience);  // it may be a link to another disk
     if (!present) link_patience = 20ms;                           // many may be links to the same one
     return present.value_or(true);
+}
+
+// Whether the folder was deleted. It may also have a new title, or be a link to a disk that is away; and
+// where nothing else lies, its own disk may be.
+bool is_deleted(const Json& record, const Id160& info_hash) {
+    const fs::path folder = record.find("output_folder")->text();
+    const auto others = platform::readable_entries(folder.parent_path());
+    const auto has_hash = [&](const platform::FolderEntry& entry) {
+        return info_hash_folder_name(entry.name()) == info_hash;
+    };
+    return !others.empty() && std::ranges::none_of(others, has_hash);
 }
 
 // Takes them out of the store's document.
@@ -99,6 +113,8 @@ void prune_session_store(const fs::path& store_folder, MissingDisk missing_disk)
         if (!info_hash) continue;
         remove_if_present(engine::torrent_file_path(store_folder, *info_hash));
         forget_stored_pieces(store_folder, *info_hash);
+        if (is_deleted(record, *info_hash))
+            remove_if_present(torrent_sidecar_path(store_folder.parent_path(), *info_hash));
     }
     platform::log_line("[torrent] dropped {} torrent(s) from the session store: the data is gone",
                        dropped.size());

@@ -14,9 +14,10 @@ std::filesystem::path session_store_folder(const std::filesystem::path& default_
 // Whoever holds it exclusively may change the store.
 std::filesystem::path session_store_lock(const std::filesystem::path& store_folder);
 
-// Drops the torrents whose folder has gone, which the engine would otherwise create again. A store that
-// cannot be rewritten stays as it is. A damaged one becomes "session.json.broken" until the next
-// pruning, and a new one begins: what has arrived of each torrent is known from its other files.
+// Drops the torrents whose folder has gone, which the engine would otherwise create again, and the metainfo
+// of those that somebody has deleted (kept_metainfo.h). A store that cannot be rewritten stays as it is. A
+// damaged one becomes "session.json.broken" until the next pruning, and a new one begins: what has arrived of
+// each torrent is known from its other files.
 //
 // Where the folder above has gone as well, the disk may only be unplugged. A session would still create it
 // again, so its start drops those torrents, too.

@@ -25,6 +25,10 @@ namespace {
 
 using namespace std::chrono_literals;
 
+// The process ends with this and the title's number, of which there are 99 at most: below that, libraries may
+// have ended it.
+constexpr int passed = 20;
+
 // --- In the player --------------------------------------------------------------------------------
 
 Result<int> run_trial(std::string_view trial, const std::string& path, int title) {
@@ -180,8 +184,8 @@ std::optional<int> try_disc(std::string_view trial, const std::string& path, int
         platform::log_warn("mpv", "a disc is opened without a trial: {}", exit_code.error().message());
         return 0;
     }
-    constexpr int most_titles = 99;  // of a DVD
-    if (*exit_code <= most_titles) return *exit_code;
+    constexpr int killed = 128;
+    if (*exit_code >= passed && *exit_code < killed) return *exit_code - passed;
     if (!host::closing_token().stop_requested())
         platform::log_warn("mpv", "a damaged disc is not opened: whoever reads it crashes, or never returns");
     return std::nullopt;
@@ -193,7 +197,7 @@ std::optional<int> run_disc_trial(const std::vector<std::string>& arguments) {
     if (!is_dvd && arguments[0] != blu_ray_trial) return std::nullopt;
     // Where libmpv brings others along, there is no trial.
     auto library = platform::Library::load(is_dvd ? "libdvdnav.so.4" : "libbluray.so.2");
-    if (!library) return 0;
+    if (!library) return passed;
     int title = 0;
     std::string path;
     std::cin >> title;
@@ -202,9 +206,9 @@ std::optional<int> run_disc_trial(const std::vector<std::string>& arguments) {
     const bool may_need_keys = is_dvd && platform::Library::load("libdvdcss.so.2");
     platform::expect_crash(may_need_keys ? longest_work_with_keys : longest_work);
     const DiscLibrary functions(*std::move(library));
-    if (is_dvd) return read_dvd(functions, path.c_str(), title);
+    if (is_dvd) return passed + read_dvd(functions, path.c_str(), title);
     read_blu_ray(functions, path.c_str());
-    return 0;
+    return passed;
 }
 
 }  // namespace qv::windows

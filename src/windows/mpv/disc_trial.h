@@ -17,7 +17,7 @@ inline constexpr std::string_view blu_ray_trial = "--try-blu-ray";
 // silent, as mpv would.
 std::optional<int> try_disc(std::string_view trial, const std::string& path, int title = 0);
 
-// Reads the disc and returns the exit code, that title, if this process was started for that.
+// Reads the disc and returns the exit code if this process was started for that.
 std::optional<int> run_disc_trial(const std::vector<std::string>& arguments);
 
 }  // namespace qv::windows

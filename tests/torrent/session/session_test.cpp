@@ -496,6 +496,12 @@ TEST_F(Sessions, NothingNamesADeletedTorrent) {
              forget(module, home);
              EXPECT_FALSE(module->torrents()->session());
          }},
+        {"in the file manager",
+         [&](const auto& home) {
+             stop_session();
+             fs::remove_all(home);
+             test::await_or_throw(module->ensure_torrent_session(prefs));
+         }},
         {"with the cache",
          [&](const auto& /*home*/) {
              stop_session();
