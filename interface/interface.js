@@ -195,10 +195,7 @@ function beginFilm({ playlist_entry_id: id }) {
     invite(false);
     keepTorrents(film.address);
     followOpening(film);
-    if (!heldKey) return;
-    noteEnd();
-    keepFormerPlace();
-    tell("keypress", heldKey);
+    if (isToGoOn()) quitByHeldKey();
 }
 
 const haveLinks = (sources) => sources.some((source) => source.includes("://") && !source.startsWith("file:"));
@@ -232,6 +229,7 @@ function invite(on) {
 function followIdleness() {
     if (resumed) return resumePlaylist();
     if (finishedOpenings < openings || !property("idle-active", "flag")) return;
+    if (heldKey) return ui.close();
     const hasEnded = film.end === "eof" && mayBeWhole();
     if (hasEnded && !staysIdle && property("keep-open") === "no") return ui.close();
     invite(true);
@@ -857,8 +855,8 @@ function formerPlace() {
     const place = film.place ?? film.lastPlace ?? (startOf(film) || 0);
     if (isAtEnd) return film.breaksOff || film.hasStopped || film.hasJumped ? place : undefined;
     if (hang) return undefined;
-    const isToGoOn = film.opens && isTakenUp() && leftAt.has(film.address) && property("start") === "none";
-    if (isToGoOn && property("path") === film.address) return leftAt.get(film.address);
+    const isNext = isToGoOn() && property("start") === "none" && property("path") === film.address;
+    if (isNext) return leftAt.get(film.address);
     const second = property("time-pos", "double") ?? (film.opens ? 0 : NaN);
     if (second < 20 && film.restartedFrom) return film.restartedFrom;
     const isPastEnd = second >= (property("duration", "double") ?? Infinity) && viewerWaits();
@@ -927,6 +925,7 @@ function noteStart() {
 // Whether a film goes on where it made room for another one.
 const isTakenUp = () => film.address === openedByViewer || film.address === brokenOff ||
     (openedByViewer !== "" && playlist.length === 1);  // it lies in the folder that was opened
+const isToGoOn = () => film.opens && isTakenUp() && leftAt.has(film.address);
 
 // To be called when a film has opened. A place that mpv itself has kept is newer.
 function returnToPlace() {
@@ -1179,7 +1178,7 @@ let quits = false;  // what is opened from then on goes to another window
 // which ends the row. A key whose command mpv rejects does nothing, but cannot be told from the others.
 let lastKeys = [];
 let row = [];
-let heldKey = "";  // quits as soon as mpv has begun a film that is to go on: before, it would keep no place in it
+let heldKey = "";  // quits as soon as mpv has begun the film that is to go on: before, it would keep no place in it
 
 function noteKey(key, doesSomething = false) {
     lastKeys = [...lastKeys.slice(-2), key];
@@ -1207,8 +1206,22 @@ function leaveIfAsked(key) {
     if (hasSeenAll() && !closesAtOnce) keepNoPlace(keys, command);
     // mpv leaves its film and says that it quits only when no disk keeps it waiting.
     setTimeout(() => ui.close(), hang || closesAtOnce ? 0 : patience);
-    if (!hang && leftAt.has(openedByViewer) && !isInList()) heldKey = key;
+    if (!hang && mayYetGoOn()) heldKey = key;
     return closesAtOnce || heldKey !== "";
+}
+
+// Whether mpv is on its way to a film that has made room for another one: from a folder, a list or an archive it comes
+// there only after a moment. What a new link leads to may take long.
+const mayYetGoOn = () =>
+    (leftAt.has(openedByViewer) || (leftAt.size > 0 && openedByViewer !== "" && !haveLinks([openedByViewer]))) &&
+    property("idle-active", "flag") === false && !(isToGoOn() && isInList());
+
+function quitByHeldKey() {
+    if (!heldKey) return;
+    noteEnd();
+    keepFormerPlace();
+    tell("keypress", heldKey);
+    heldKey = "";
 }
 
 // Has mpv do all else that these keys stand for.
@@ -1760,6 +1773,7 @@ const onEvent = {
         if (film.restartedFrom) playFromBeginning();
         if (film.jump && film.address === renewedFilm) tell("seek", film.jump.place, "absolute+exact");
         [film.opens, film.hasEnded] = [false, false];
+        quitByHeldKey();  // it is another film
         nameWindow();  // mpv can show texts again
     },
     "seek"() {

@@ -126,24 +126,29 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsEachFilmsOwnThroughQuickChanges) {
 
 TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAFilmThatIsOpenedAgainWhereMpvHasYetToLeaveAnother) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
-    test::make_film(player.folder / "long.mkv", "120");
+    std::filesystem::create_directory(player.folder / "alone");
+    test::make_film(player.folder / "alone/long.mkv", "120");
+    player.write("list.m3u", "alone/long.mkv\n");
     player.write("data/mpv-home/scripts/slow.lua", R"(
         mp.add_hook("on_unload", 50, function(hook)
             hook:defer()
-            mp.add_timeout(1, function() hook:cont() end)
+            mp.add_timeout(0.5, function() hook:cont() end)
         end))");
-    test::MpvRemote mpv = start({"long.mkv"});
-    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    mpv.command({"seek", 60, "absolute+exact"});
-    ASSERT_TRUE(plays_within(mpv, 60, 90));
-    player.run({"film.mkv"});
-    ASSERT_TRUE(eventually([&] {
-        return mpv.command({"expand-text", "${?time-pos:${filename}}"}).text() == "film.mkv";
-    }));
-    player.run({"long.mkv"});
-    quit_with_capital_q();
-    mpv = start({"long.mkv"});
-    EXPECT_TRUE(plays_within(mpv, 60, 90));
+    for (const std::string source : {"alone/long.mkv", "alone", "list.m3u"}) {
+        test::MpvRemote mpv = start({source});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        mpv.command({"seek", 60, "absolute+exact"});
+        ASSERT_TRUE(plays_within(mpv, 60, 90));
+        player.run({"film.mkv"});
+        ASSERT_TRUE(eventually([&] {
+            return mpv.command({"expand-text", "${?time-pos:${filename}}"}).text() == "film.mkv";
+        }));
+        player.run({source});
+        quit_with_capital_q();
+        mpv = start({source});
+        EXPECT_TRUE(plays_within(mpv, 60, 90)) << source;
+        quit_with_capital_q();
+    }
 }
 
 TEST_F(KeptPlaces, OwnInterfacePlaysAnAudioBookThatWasLeftWithItsSoundOff) {
