@@ -519,6 +519,15 @@ function leaveOut(entries, isLeftOut) {
     for (let i = entries.length - 1; i >= 0; --i) if (isLeftOut(entries[i])) tell("playlist-remove", i);
 }
 
+let isLossTold = false;
+
+// The folder may belong to somebody else, or its disk be read-only.
+function reportLoss({ error, settings }) {
+    const lost = settings ? "Settings and the places" : "The places";
+    if (!isLossTold) report(`${lost} in films are not kept: ${withoutCode(error)}`);
+    isLossTold = true;  // another core would tell it again
+}
+
 let qualities = [];  // of one HLS film, as ids in mpv's list
 
 // Where a server refuses an HLS film's pieces, mpv takes the film for a list, and each of them for a film. In a list of
@@ -1789,6 +1798,7 @@ const onEvent = {
         ui.pointer(true);
     },
     "render-failed": ({ error }) => console.error(error),
+    "not-kept": reportLoss,
     "property-change"({ name, data }) {
         if (name in lasting) lasting[name] = data;
         onProperty[name]?.(data);

@@ -31,4 +31,8 @@ Result<std::filesystem::path> runtime_folder();
 // one user. So that this shows, a folder of another user gets a new one beside it for a moment.
 bool was_made_by_user(const std::filesystem::path& folder);
 
+// Whether this process is root's, and the folder another user's, or will be made in one of his. He could not
+// use what root leaves there.
+bool is_closed_to_root(const std::filesystem::path& folder);
+
 }  // namespace qv::platform

@@ -20,6 +20,7 @@ class File;
 //   - takes down the environment, the program's path and the state of the standard streams,
 //   - names the user's folders in APPDATA and LOCALAPPDATA when neither is set (see folders.h), and the file
 //     with the display's password in XAUTHORITY,
+//   - as root, takes root's own folders for those of another user that the environment names (`sudo -E`),
 //   - has SDL, mpv's last choice for sound, use ALSA (SDL_AUDIODRIVER),
 //   - makes room for the folder where libdvdcss keeps keys (DVDCSS_CACHE), which is chosen disc by disc,
 //   - puts the null device where a standard stream is missing, so that no file of ours lands there,

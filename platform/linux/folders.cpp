@@ -94,4 +94,15 @@ bool was_made_by_user(const std::filesystem::path& folder) {
     return is_same;
 }
 
+bool is_closed_to_root(const std::filesystem::path& folder) {
+    if (::geteuid() != 0) return false;
+    struct stat info {};
+    auto existing = folder;
+    while (::stat(existing.c_str(), &info) != 0) {
+        if (!existing.has_relative_path()) return false;
+        existing = existing.parent_path();
+    }
+    return info.st_uid != 0;
+}
+
 }  // namespace qv::platform

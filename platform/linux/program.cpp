@@ -16,6 +16,7 @@
 #include "platform/environment.h"
 #include "platform/folders.h"
 #include "platform/linux/open_files_limit.h"
+#include "platform/linux/xdg/base_folders.h"
 #include "platform/open_file.h"
 #include "platform/threads.h"
 
@@ -54,6 +55,21 @@ void name_display_password_file() {
     if (home != nullptr) ::setenv("XAUTHORITY", (std::string(home) + "/.Xauthority").c_str(), 0);
 }
 
+// After `sudo -E` and `su -m` the environment still names the folders of another user. Libraries keep things
+// in them, too. XDG_RUNTIME_DIR stays, as sound may come by it.
+void leave_folders_of_others() {
+    for (const char* const name : {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME",
+                                   "XDG_STATE_HOME", "APPDATA", "LOCALAPPDATA", "QVUI_DATA_DIR", "TMPDIR"}) {
+        const char* const folder = std::getenv(name);
+        if (folder == nullptr || !is_closed_to_root(folder)) continue;
+        const auto own = name == std::string_view("HOME") ? xdg::home_in_user_entry() : std::nullopt;
+        if (own)
+            ::setenv(name, own->c_str(), 1);
+        else
+            ::unsetenv(name);
+    }
+}
+
 // mpv tries SDL where no other sound output works. SDL's own way to PulseAudio crashes on a server that has
 // lost its last output.
 void keep_sdl_from_pulseaudio() { ::setenv("SDL_AUDIODRIVER", "alsa", 0); }
@@ -78,6 +94,7 @@ void note_end_request(int signal) {
 
 void begin_program() {
     name_display_password_file();
+    leave_folders_of_others();  // the password stays where it is
     keep_sdl_from_pulseaudio();
     make_room_for_dvd_keys_folder();
     at_start();

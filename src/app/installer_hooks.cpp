@@ -54,7 +54,7 @@ void run_installer_hook(std::span<const std::string> arguments) {
 platform::StartStep pass_updater_start_step(std::span<const std::string> arguments) {
     using platform::WaitingUpdate;
     const auto step = platform::run_start_step(
-        arguments, home::guest_dir_env_is_set() ? WaitingUpdate::leave : WaitingUpdate::apply);
+        arguments, home::guest_update_block_reason() ? WaitingUpdate::leave : WaitingUpdate::apply);
     if (step.first_run) home::append_update_log("first run " + home::installed_version_text());
     if (step.updated) {
         home::append_update_log("restarted after update " + home::installed_version_text());

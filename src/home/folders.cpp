@@ -37,6 +37,17 @@ std::optional<fs::path> find_portable_root() {
     return copy && copy->is_portable() ? std::optional(copy->root()) : std::nullopt;
 }
 
+std::optional<fs::path> find_portable_data_dir() {
+    if (!portable_root() || platform::is_closed_to_root(*portable_root())) return std::nullopt;
+    return *portable_root() / "Quorvane2-data";
+}
+
+// Asks its disk once.
+const std::optional<fs::path>& portable_data_dir() {
+    static const auto& folder = *new std::optional<fs::path>(find_portable_data_dir());
+    return folder;
+}
+
 // What lies beside the program in an installed copy lies here in the source tree.
 fs::path source_interface() { return fs::path(QV_SOURCE_FOLDER) / "interface"; }
 
@@ -45,14 +56,14 @@ fs::path source_interface() { return fs::path(QV_SOURCE_FOLDER) / "interface"; }
 fs::path resolve_data_dir() {
     if (auto folder = guest_folder()) return *folder;
     if (auto folder = path_in("QVUI_DATA_DIR")) return *folder;
-    if (const auto& root = portable_root()) return *root / "Quorvane2-data";
+    if (const auto& folder = portable_data_dir()) return *folder;
     return platform::roaming_folder().value_or(fs::path()) / user_folder;
 }
 
 fs::path resolve_first_player_dir() { return path_in("QV_GUEST_ORIGIN").value_or(resolve_data_dir()); }
 
 fs::path resolve_cache_dir() {
-    if (!guest_folder() && !path_in("QVUI_DATA_DIR") && !portable_root()) {
+    if (!guest_folder() && !path_in("QVUI_DATA_DIR") && !portable_data_dir()) {
         if (auto folder = platform::local_folder()) return *folder / user_folder / "cache";
     }
     return resolve_data_dir() / "cache";
@@ -86,6 +97,8 @@ bool guest_dir_env_is_set() { return guest_folder().has_value(); }
 
 std::optional<std::string> guest_update_block_reason() {
     if (guest_dir_env_is_set()) return "a window opened by another player";
+    const auto program = platform::program_path();
+    if (program && platform::is_closed_to_root(*program)) return "a copy of another user, started by root";
     return std::nullopt;
 }
 

@@ -4,9 +4,11 @@
 
 #include <filesystem>
 
+#include "platform/files.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/dvd.h"
 #include "tests/support/film.h"
+#include "tests/support/shell.h"
 
 namespace qv::test {
 namespace {
@@ -129,6 +131,46 @@ TEST_F(OddFiles, AnInstalledCopyStartsWithAnotherUsersRuntimeFolder) {
     player.install("ui.close()");
     const auto done = player.run();
     EXPECT_EQ(done.exit_code, 0) << done.errors;
+}
+
+// As with `sudo -E`.
+TEST_F(OddFiles, RootLeavesNothingInAnotherUsersFolders) {
+    const std::string interface = script_start + R"(
+        localStorage.setItem("a", "setting");
+        mpv.init([["ao", "null"], ["watch-later-directory", "~~/watch_later"]], []);
+        let plays = false;
+        mpv.on("event", ({ event }) => (plays ||= event === "playback-restart"));
+        mpv.command("loadfile", mpv.takePendingFiles());
+        await until(() => plays);
+        mpv.command("write-watch-later-config", []);
+        ui.close();
+    )";
+    make_film(player.folder / "film.mkv", "2");
+    player.install(interface, "viewer/stick/current");
+    player.write("viewer/stick/Update.exe", "");
+    const std::string viewer = player.folder / "viewer";
+    if (::chown(viewer.c_str(), 65534, 65534) != 0) GTEST_SKIP() << "needs root";
+    for (const char* variable : {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME", "TMPDIR"})
+        player.environment.push_back({variable, viewer});
+    for (const char* variable : {"APPDATA", "LOCALAPPDATA"}) player.environment.push_back({variable, {}});
+    player.environment.push_back({"QVUI_DATA_DIR", viewer + "/data"});
+    for (const std::string copy : {"with a chosen folder", "installed", "portable"}) {
+        if (copy == "installed") player.environment.push_back({"QVUI_DATA_DIR", {}});
+        if (copy == "portable") player.write("viewer/stick/.portable", "");
+        const fs::path own = player.folder / copy;  // in place of root's home
+        fs::create_directory(own);
+        const std::string script = R"(chown -R 65534 "$1"; mount --bind "$2" ~root; shift 2; exec "$@")";
+        auto command = player.command(
+            {"--mount", "/bin/sh", "-ec", script, "sh", viewer, own, player.program, "film.mkv"});
+        command.program = "/usr/bin/unshare";
+        const auto done = platform::run_program(command).value();
+        EXPECT_EQ(done.exit_code, 0) << done.errors;
+        EXPECT_EQ(shell("find " + viewer + " -user root"), "") << copy;
+        const fs::path data = own / ".local/share/app.quorvane2";
+        EXPECT_EQ(platform::readable_entries(data / "mpv-home/watch_later").size(), 1) << copy;
+        EXPECT_THAT(platform::read_file(data / "updater.log").value_or(""),
+                    testing::HasSubstr("update not looked for: a copy of another user, started by root"));
+    }
 }
 
 }  // namespace

@@ -51,6 +51,24 @@ TEST_F(Playback, NamesTheFolderThatTakesNoTorrents) {
         << player.text_of("errors");
 }
 
+TEST_F(Playback, TellsTheViewerThatNothingIsKeptInAFolderThatCannotBeWritten) {
+    RUN_IN_OWN_NETWORK();
+    const std::string data = player.folder / "data";
+    const std::string places = data + "/mpv-home/watch_later";
+    for (const auto& [closed, lost] : {std::pair{places, "The places"}, {data, "Settings and the places"}}) {
+        test::configure_network(
+            fmt::format("mkdir -p {0}; mount --bind {0} {0}; mount -o remount,bind,ro {0}", closed));
+        test::MpvRemote mpv = start({"film.mkv"});
+        const std::string text =
+            fmt::format("{} in films are not kept: cannot use {}: Read-only file system\n", lost, closed);
+        EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains(text); }))
+            << player.text_of("errors");
+        mpv.send({"quit"});
+        EXPECT_EQ(running->process.wait(), 0);
+        test::configure_network("umount -l " + closed);
+    }
+}
+
 // Root has no limit on its threads. This user has one, and may use the same files.
 platform::Command with_limited_threads(platform::Command command) {
     if (::geteuid() != 0) return command;

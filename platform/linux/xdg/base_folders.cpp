@@ -14,19 +14,10 @@ namespace {
 
 namespace fs = std::filesystem;
 
-std::optional<fs::path> home_folder() {
-    if (auto home = absolute_folder_in("HOME")) return home;
-    passwd entry{};
-    passwd* found = nullptr;
-    std::array<char, 4096> buffer{};
-    ::getpwuid_r(::geteuid(), &entry, buffer.data(), buffer.size(), &found);
-    if (!found || found->pw_dir[0] != '/') return std::nullopt;
-    return fs::path(found->pw_dir);
-}
-
 std::optional<fs::path> user_folder(std::string_view variable, std::string_view below_home) {
     if (auto chosen = absolute_folder_in(variable)) return chosen;
-    const auto home = home_folder();
+    auto home = absolute_folder_in("HOME");
+    if (!home) home = home_in_user_entry();
     if (!home) return std::nullopt;
     return *home / below_home;
 }
@@ -44,6 +35,15 @@ std::optional<fs::path> absolute_folder_in(std::string_view variable) {
     fs::path folder = environment_bytes(variable).value_or("");
     if (!folder.is_absolute()) return std::nullopt;
     return folder;
+}
+
+std::optional<fs::path> home_in_user_entry() {
+    passwd entry{};
+    passwd* found = nullptr;
+    std::array<char, 4096> buffer{};
+    ::getpwuid_r(::geteuid(), &entry, buffer.data(), buffer.size(), &found);
+    if (!found || found->pw_dir[0] != '/') return std::nullopt;
+    return fs::path(found->pw_dir);
 }
 
 std::optional<fs::path> data_home() { return user_folder("XDG_DATA_HOME", ".local/share"); }

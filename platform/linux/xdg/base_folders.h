@@ -11,6 +11,9 @@ namespace qv::platform::xdg {
 // The folder that the variable names. A relative path counts as none.
 std::optional<std::filesystem::path> absolute_folder_in(std::string_view variable);
 
+// The home that the system names for this user, whatever the environment says.
+std::optional<std::filesystem::path> home_in_user_entry();
+
 // The user's own. Nothing for a user without a home.
 std::optional<std::filesystem::path> data_home();
 std::optional<std::filesystem::path> config_home();

@@ -8,7 +8,9 @@
 #include <vector>
 
 #include "base/json.h"
+#include "base/text.h"
 #include "base/text_parsing.h"
+#include "host/module.h"
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/paths.h"
@@ -59,6 +61,18 @@ std::optional<fs::path> expand_folder(const Mpv& mpv, const std::string& folder)
     return absolute.has_filename() ? absolute : absolute.parent_path();
 }
 
+// The folder may be another user's, as `sudo -E` once left it, or its disk read-only: then the interface
+// hears of it.
+bool make_usable(const fs::path& folder, bool has_settings) {
+    Result<> usable = platform::create_folders(folder, platform::Access::owner_only);
+    if (usable) usable = platform::check_folder_may_change(folder);
+    if (usable) return true;
+    const std::string error = fmt::format("cannot use {}: {}", path_text(folder), usable.error().message());
+    host::emit_module_event("mpv", "event",
+                            JsonObject{{"event", "not-kept"}, {"error", error}, {"settings", has_settings}});
+    return false;
+}
+
 // An older version kept private places among the viewer's. After a crash, a list here names them, and those
 // from before lie beside them.
 void take_up_old_lists() {
@@ -91,11 +105,11 @@ PlaceFolder::~PlaceFolder() {
 Result<> PlaceFolder::install(const Mpv& mpv) {
     const std::string chosen = mpv.raw_text(folder_option).value_or("");
     choose(mpv, chosen);
-    // Else mpv makes it, for everybody to read. Whoever writes there reports what is in the way.
-    // A link may lead to a silent disk.
-    if (platform::lies_within(viewers_, home::resolve_first_player_dir()) &&
+    // Else mpv makes it, for everybody to read. A link may lead to a silent disk.
+    const fs::path data = home::resolve_first_player_dir();
+    if (make_usable(data, true) && platform::lies_within(viewers_, data) &&
         platform::read_link(viewers_).empty())
-        static_cast<void>(platform::create_folders(viewers_, platform::Access::owner_only));
+        make_usable(viewers_, false);
     folders_of_kinds_ = folders_in_profiles(mpv);
     for (const auto& [_, folder] : folders_of_kinds_)
         if (const auto expanded = expand_folder(mpv, folder)) note_place_folder(*expanded);
