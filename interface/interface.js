@@ -195,7 +195,7 @@ function beginFilm({ playlist_entry_id: id }) {
     invite(false);
     keepTorrents(film.address);
     followOpening(film);
-    if (isToGoOn()) quitByHeldKey();
+    if (!mayYetGoOn()) quitByHeldKey();
 }
 
 const haveLinks = (sources) => sources.some((source) => source.includes("://") && !source.startsWith("file:"));
@@ -522,9 +522,9 @@ function leaveOut(entries, isLeftOut) {
 let isLossTold = false;
 
 // The folder may belong to somebody else, or its disk be read-only.
-function reportLoss({ error, settings }) {
-    const lost = settings ? "Settings and the places" : "The places";
-    if (!isLossTold) report(`${lost} in films are not kept: ${withoutCode(error)}`);
+function reportLoss({ error, settings, places }) {
+    const all = places ? "Settings and the places in films" : "Settings";
+    if (!isLossTold) report(`${settings ? all : "The places in films"} are not kept: ${withoutCode(error)}`);
     isLossTold = true;  // another core would tell it again
 }
 
@@ -1220,10 +1220,11 @@ function leaveIfAsked(key) {
 }
 
 // Whether mpv is on its way to a film that has made room for another one: from a folder, a list or an archive it comes
-// there only after a moment. What a new link leads to may take long.
+// there only after a moment. What a new link leads to may take long, and so may a film that mpv has begun.
 const mayYetGoOn = () =>
     (leftAt.has(openedByViewer) || (leftAt.size > 0 && openedByViewer !== "" && !haveLinks([openedByViewer]))) &&
-    property("idle-active", "flag") === false && !(isToGoOn() && isInList());
+    property("idle-active", "flag") === false &&
+    !(isInList() && (isToGoOn() || film.address !== openedByViewer || isVideo({ path: film.address })));
 
 function quitByHeldKey() {
     if (!heldKey) return;

@@ -1,8 +1,11 @@
 #include "platform/folders.h"
 
+#include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <array>
+#include <cerrno>
 #include <string>
 
 #include <fmt/core.h>
@@ -32,6 +35,15 @@ std::optional<uid_t> owner_of(const std::filesystem::path& path) {
     struct stat info {};
     if (::lstat(path.c_str(), &info) != 0) return std::nullopt;
     return info.st_uid;
+}
+
+// In a container, what the machine lends it may belong to somebody whom nobody there knows.
+bool is_user(uid_t id) {
+    passwd entry{};
+    passwd* found = nullptr;
+    std::array<char, 4096> buffer{};
+    ::getpwuid_r(id, &entry, buffer.data(), buffer.size(), &found);
+    return found != nullptr;
 }
 
 // Makes the folder, and makes sure that it is ours alone: in a place where everybody may write, somebody else
@@ -99,10 +111,11 @@ bool is_closed_to_root(const std::filesystem::path& folder) {
     struct stat info {};
     auto existing = folder;
     while (::stat(existing.c_str(), &info) != 0) {
+        if (errno == EACCES) return true;  // a FUSE disk may let in nobody but its user
         if (!existing.has_relative_path()) return false;
         existing = existing.parent_path();
     }
-    return info.st_uid != 0;
+    return info.st_uid != 0 && is_user(info.st_uid);
 }
 
 }  // namespace qv::platform

@@ -55,18 +55,21 @@ void name_display_password_file() {
     if (home != nullptr) ::setenv("XAUTHORITY", (std::string(home) + "/.Xauthority").c_str(), 0);
 }
 
-// After `sudo -E` and `su -m` the environment still names the folders of another user. Libraries keep things
-// in them, too. XDG_RUNTIME_DIR stays, as sound may come by it.
+// After `sudo -E` and `su -m` the environment still names the home and other folders of another user.
+// Libraries keep things in them, too. XDG_RUNTIME_DIR stays, as sound may come by it.
 void leave_folders_of_others() {
-    for (const char* const name : {"HOME", "XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME",
-                                   "XDG_STATE_HOME", "APPDATA", "LOCALAPPDATA", "QVUI_DATA_DIR", "TMPDIR"}) {
+    const char* const home = std::getenv("HOME");
+    if (home == nullptr || !is_closed_to_root(home)) return;
+    // That user's sound server lets in who knows its cookie.
+    ::setenv("PULSE_COOKIE", (std::string(home) + "/.config/pulse/cookie").c_str(), 0);
+    if (const auto own = xdg::home_in_user_entry())
+        ::setenv("HOME", own->c_str(), 1);
+    else
+        ::unsetenv("HOME");
+    for (const char* const name : {"XDG_DATA_HOME", "XDG_CONFIG_HOME", "XDG_CACHE_HOME", "XDG_STATE_HOME",
+                                   "APPDATA", "LOCALAPPDATA", "QVUI_DATA_DIR", "TMPDIR"}) {
         const char* const folder = std::getenv(name);
-        if (folder == nullptr || !is_closed_to_root(folder)) continue;
-        const auto own = name == std::string_view("HOME") ? xdg::home_in_user_entry() : std::nullopt;
-        if (own)
-            ::setenv(name, own->c_str(), 1);
-        else
-            ::unsetenv(name);
+        if (folder != nullptr && is_closed_to_root(folder)) ::unsetenv(name);
     }
 }
 

@@ -21,6 +21,7 @@
 #include "tests/support/network_namespace.h"
 #include "tests/support/shell.h"
 #include "tests/support/silent_disk.h"
+#include "tests/support/silent_server.h"
 #include "tests/support/stand_in_service.h"
 
 namespace qv::app {
@@ -149,6 +150,23 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAFilmThatIsOpenedAgainWhereMpvHasY
         EXPECT_TRUE(plays_within(mpv, 60, 90)) << source;
         quit_with_capital_q();
     }
+}
+
+TEST_F(KeptPlaces, OwnInterfaceClosesAtOnceWhereAListHasLedToASilentLink) {
+    RUN_IN_OWN_NETWORK();
+    const test::SilentServer server;
+    player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    test::make_film(player.folder / "long.mkv", "120");
+    player.write("list.m3u", server.url("/live.ts") + "\n");
+    test::MpvRemote mpv = start({"long.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 60, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 60, 90));
+    player.run({"list.m3u"});
+    ASSERT_TRUE(eventually([&] { return server.has_client(); }));
+    const auto begin = std::chrono::steady_clock::now();
+    quit_with_capital_q();
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(2));
 }
 
 TEST_F(KeptPlaces, OwnInterfacePlaysAnAudioBookThatWasLeftWithItsSoundOff) {

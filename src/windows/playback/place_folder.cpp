@@ -63,13 +63,15 @@ std::optional<fs::path> expand_folder(const Mpv& mpv, const std::string& folder)
 
 // The folder may be another user's, as `sudo -E` once left it, or its disk read-only: then the interface
 // hears of it.
-bool make_usable(const fs::path& folder, bool has_settings) {
+bool make_usable(const fs::path& folder, bool has_settings, bool has_places) {
     Result<> usable = platform::create_folders(folder, platform::Access::owner_only);
     if (usable) usable = platform::check_folder_may_change(folder);
     if (usable) return true;
     const std::string error = fmt::format("cannot use {}: {}", path_text(folder), usable.error().message());
-    host::emit_module_event("mpv", "event",
-                            JsonObject{{"event", "not-kept"}, {"error", error}, {"settings", has_settings}});
+    host::emit_module_event(
+        "mpv", "event",
+        JsonObject{
+            {"event", "not-kept"}, {"error", error}, {"settings", has_settings}, {"places", has_places}});
     return false;
 }
 
@@ -107,9 +109,9 @@ Result<> PlaceFolder::install(const Mpv& mpv) {
     choose(mpv, chosen);
     // Else mpv makes it, for everybody to read. A link may lead to a silent disk.
     const fs::path data = home::resolve_first_player_dir();
-    if (make_usable(data, true) && platform::lies_within(viewers_, data) &&
-        platform::read_link(viewers_).empty())
-        make_usable(viewers_, false);
+    const bool has_places = platform::lies_within(viewers_, data);
+    if (make_usable(data, true, has_places) && has_places && platform::read_link(viewers_).empty())
+        make_usable(viewers_, false, true);
     folders_of_kinds_ = folders_in_profiles(mpv);
     for (const auto& [_, folder] : folders_of_kinds_)
         if (const auto expanded = expand_folder(mpv, folder)) note_place_folder(*expanded);
