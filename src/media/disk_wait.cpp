@@ -3,7 +3,6 @@
 #include <cstdint>
 
 #include "host/event_sink.h"
-#include "net/on_pool.h"
 #include "platform/files.h"
 #include "platform/open_file.h"
 

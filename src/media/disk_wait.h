@@ -16,6 +16,7 @@
 #include <variant>
 
 #include "base/result.h"
+#include "net/on_pool.h"
 #include "net/race.h"
 
 namespace qv::media {
@@ -45,6 +46,15 @@ net::Task<Result<T>> answer_in_time(net::Task<Result<T>> work, Check is_wanted,
 
 // For waits that nothing but the end of the player cuts short.
 Result<> wanted_until_closing();
+
+// The result of a function that uses a film's disk, on the blocking pool and with its own copies of the
+// arguments.
+//
+//     QV_CO_TRY(const std::string hash, co_await in_time(hash_of_file, path));
+template <class Function, class... Arguments>
+auto in_time(Function function, Arguments... arguments) {
+    return answer_in_time(net::on_pool(std::move(function), std::move(arguments)...), wanted_until_closing);
+}
 
 // Whether there is such a file, once its disk has answered. A share may know a file and still be silent when
 // it is read.

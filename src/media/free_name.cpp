@@ -23,4 +23,11 @@ Result<std::filesystem::path> save_under_free_name(const std::filesystem::path& 
     return fail("no free name for the subtitle", ErrorKind::already_exists);
 }
 
+Result<> try_saving(const std::filesystem::path& folder, std::string_view stem, std::string_view extension,
+                    std::size_t size) {
+    QV_TRY(const auto trial, save_under_free_name(folder, fmt::format(".{}", stem), extension, Bytes(size)));
+    static_cast<void>(platform::remove_file(trial));  // a forgotten cache may have gone with it
+    return {};
+}
+
 }  // namespace qv::media

@@ -1,6 +1,7 @@
 // Saving a file beside others without ever replacing one.
 #pragma once
 
+#include <cstddef>
 #include <filesystem>
 #include <string_view>
 
@@ -14,5 +15,10 @@ namespace qv::media {
 // one plain component fails with "not a file name". A failure leaves no file. Any thread; blocks on the disk.
 Result<std::filesystem::path> save_under_free_name(const std::filesystem::path& folder, std::string_view stem,
                                                    std::string_view extension, ByteView content);
+
+// For a file that has yet to come, and costs something: fails where the folder would not take one of that
+// size and name, as on a full disk. Writes one and deletes it; only a crash leaves it, hidden.
+Result<> try_saving(const std::filesystem::path& folder, std::string_view stem, std::string_view extension,
+                    std::size_t size);
 
 }  // namespace qv::media

@@ -36,6 +36,7 @@ catalog::LoginStore store_in(CatalogFixture& fixture) {
         return {};
     };
     return {.read_secret = [&fixture](auto, std::string_view key) -> Result<std::optional<std::string>> {
+                fixture.on_keyring_read();
                 if (fixture.keyring_is_locked) return fail("locked");
                 const auto secrets = fixture.keyring.get();
                 const auto found = secrets.find(std::string(key));

@@ -43,6 +43,7 @@ struct CatalogFixture : testing::Test {
     platform::Locked<Secrets> keyring;
     std::atomic<bool> keyring_refuses = false;    // to write and to delete
     std::atomic<bool> keyring_is_locked = false;  // refuses to read
+    std::function<void()> on_keyring_read = [] {};
     std::function<void()> on_keyring_write = [] {};
 
 private:

@@ -98,8 +98,7 @@ net::Task<Result<Json>> Covers::cover_details(CoverDetailsArgs args) const {
 net::Task<std::optional<NfoMatch>> Covers::cover_nfo(std::string video) const {
     const auto allowed = co_await pass_gate(video);
     if (!allowed) co_return std::nullopt;
-    auto search = net::on_pool(find_nfo_id, std::move(video), movie_db_domain_);
-    const auto match = co_await media::answer_in_time(std::move(search), media::wanted_until_closing);
+    const auto match = co_await media::in_time(find_nfo_id, std::move(video), movie_db_domain_);
     co_return match.value_or(std::nullopt);
 }
 

@@ -67,6 +67,7 @@ net::Task<Result<std::string>> SubtitleApi::api_key() const {
 net::Task<Result<ApiAnswer>> SubtitleApi::send(ApiCall call, std::optional<SubtitleSession> session) const {
     QV_CO_TRY(const std::string key, co_await api_key());
     QV_CO_TRY(auto request, make_request(call, session, key));
+    if (call.may_be_sent) QV_CO_TRY(co_await net::on_pool(call.may_be_sent));
     const ServiceClient& client = call.method == "GET" ? get_client_ : post_client_;
     QV_CO_TRY(auto response, co_await client.send(std::move(request)));
 

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -24,6 +25,9 @@ struct ApiCall {
     std::string path;  // "/subtitles"
     QueryPairs query;
     Json body;  // null: none
+    // Optional, and may block: asked right before each sending. Its failure is the request's, and nothing is
+    // sent.
+    std::function<Result<>()> may_be_sent;
 };
 
 struct ApiAnswer {

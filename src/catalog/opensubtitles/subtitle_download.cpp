@@ -3,6 +3,8 @@
 #include <fmt/core.h>
 
 #include <algorithm>
+#include <atomic>
+#include <memory>
 
 #include "base/digest.h"
 #include "base/encoding.h"
@@ -12,6 +14,7 @@
 #include "net/on_pool.h"
 #include "platform/files.h"
 #include "src/catalog/film_privacy.h"
+#include "src/media/disk_wait.h"
 #include "src/media/free_name.h"
 #include "src/media/media_source.h"
 
@@ -66,12 +69,7 @@ struct Destination {
     std::vector<std::string> sources;  // for the cache; none of a private film, whose dialogue tells of it
 };
 
-Result<fs::path> write_beside_film(const Destination& to, const Bytes& content) {
-    const std::string stem = to.video->stem().native() + "." + to.language;
-    return media::save_under_free_name(to.video->parent_path(), stem, "srt", content);
-}
-
-// Fails when the subtitle could be saved nowhere: the service counts each download. Blocks on the disk.
+// Blocks on the disk.
 Result<Destination> choose_destination(const std::string& video, Destination to,
                                        const fs::path& torrents_folder) {
     to.video = media::path_of_source(video);
@@ -82,26 +80,58 @@ Result<Destination> choose_destination(const std::string& video, Destination to,
         to.job.film = media::opened_film(to.sources.back());
     } else if (!to.video) {
         return fail("private");
-    } else {
-        QV_TRY(const fs::path probe, write_beside_film(to, {}));
-        QV_TRY(platform::remove_file(probe));
     }
     return to;
 }
 
-Result<fs::path> write_subtitle(media::SubtitleCache* cache, const Destination& to, const Bytes& content) {
-    if (to.video) {
-        auto beside = write_beside_film(to, content);
-        if (beside || to.sources.empty()) return beside;
-    }
-    return cache->save(fmt::format("{}.{}", to.file, to.language), to.sources, content, to.job);
+std::string name_beside_film(const Destination& to) { return to.video->stem().native() + "." + to.language; }
+
+Result<> try_beside_film(const Destination& to) {
+    return media::try_saving(to.video->parent_path(), name_beside_film(to), "srt",
+                             media::usual_subtitle_size);
 }
 
-Result<SavedSubtitle> save_subtitle(media::SubtitleCache* cache, const Destination& to,
-                                    const Bytes& content) {
+// The service counts each download, so this fails when the subtitle could be saved nowhere.
+net::Task<Result<Destination>> check_room(media::SubtitleCache* cache, Destination to) {
+    if (to.video) {
+        const auto beside = co_await media::in_time(try_beside_film, to);
+        if (beside) co_return to;
+        if (to.sources.empty()) co_return fail(beside.error());
+        to.video.reset();
+    }
+    QV_CO_TRY(co_await media::in_time(&media::SubtitleCache::check_room, cache));
+    co_return to;
+}
+
+using Flag = std::shared_ptr<std::atomic<bool>>;
+
+Result<fs::path> write_beside_film(const Destination& to, const Bytes& content, const Flag& is_given_up) {
+    auto saved = media::save_under_free_name(to.video->parent_path(), name_beside_film(to), "srt", content);
+    if (saved && *is_given_up) QV_TRY(platform::remove_file(*saved));  // it lies elsewhere by now
+    return saved;
+}
+
+net::Task<Result<fs::path>> write_subtitle(media::SubtitleCache* cache, Destination to, Bytes content) {
+    if (to.video) {
+        const Flag is_given_up = std::make_shared<std::atomic<bool>>(false);
+        auto beside = co_await media::in_time(write_beside_film, to, content, is_given_up);
+        if (beside || to.sources.empty()) co_return beside;  // which may still come, late
+        *is_given_up = true;
+    }
+    co_return co_await net::on_pool(&media::SubtitleCache::save, cache,
+                                    fmt::format("{}.{}", to.file, to.language), to.sources,
+                                    std::move(content), to.job);
+}
+
+bool has_digest(const fs::path& file, const std::string& sha256_digits) {
+    if (!platform::is_file(file, platform::Links::keep)) return false;
+    const auto content = platform::read_file(file, max_subtitle_size);
+    return content && equals_ignoring_ascii_case(hex(sha256(*content)), sha256_digits);
+}
+
+Result<std::string> digest_of_subtitle(const Bytes& content) {
     if (!may_be_subtitle(content)) return fail("bad_answer");
-    QV_TRY(const fs::path path, write_subtitle(cache, to, content));
-    return SavedSubtitle{.path = media::source_of_file(path), .sha256 = hex(sha256(content))};
+    return hex(sha256(content));
 }
 
 }  // namespace
@@ -121,18 +151,21 @@ net::Task<Result<SavedSubtitle>> SubtitleDownloader::download(double file, std::
     Destination wanted{.file = to_integer<std::int64_t>(file),
                        .language = std::move(language),
                        .job = {.began = cache_.generation(), .film = {}}};
-    QV_CO_TRY(const Destination to, co_await net::on_pool(choose_destination, std::move(video),
-                                                          std::move(wanted), torrents_folder_));
+    QV_CO_TRY(Destination to, co_await net::on_pool(choose_destination, std::move(video), std::move(wanted),
+                                                    torrents_folder_));
+    QV_CO_TRY(to, co_await check_room(&cache_, std::move(to)));
 
     ApiCall request{.method = "POST", .path = "/download", .body = JsonObject()};
     request.body.object().append("file_id", to.file);
     request.body.object().append("sub_format", "srt");
     QV_CO_TRY(const Json answer, co_await account_.call(std::move(request)));
     QV_CO_TRY(Bytes content, co_await fetch_link(text_member(answer, "link").value_or("")));
-    QV_CO_TRY(SavedSubtitle saved, co_await net::on_pool(save_subtitle, &cache_, to, std::move(content)));
-    saved.remaining = integer_member(answer, "remaining");
-    saved.reset_at = text_member(answer, "reset_time_utc");
-    co_return saved;
+    QV_CO_TRY(std::string digest, co_await net::on_pool(digest_of_subtitle, content));
+    QV_CO_TRY(const fs::path path, co_await write_subtitle(&cache_, std::move(to), std::move(content)));
+    co_return SavedSubtitle{.path = media::source_of_file(path),
+                            .sha256 = std::move(digest),
+                            .remaining = integer_member(answer, "remaining"),
+                            .reset_at = text_member(answer, "reset_time_utc")};
 }
 
 net::Task<Result<Bytes>> SubtitleDownloader::fetch_link(std::string link) const {
@@ -147,13 +180,11 @@ net::Task<Result<Bytes>> SubtitleDownloader::fetch_link(std::string link) const 
     co_return content;
 }
 
-bool delete_downloaded_subtitle(std::string_view source, std::string_view sha256_digits) {
+Result<bool> delete_downloaded_subtitle(const std::string& source, const std::string& sha256_digits) {
     const auto path = media::path_of_source(source);
-    if (!path || path->extension() != ".srt" || !platform::is_file(*path, platform::Links::keep))
-        return false;
-    const auto content = platform::read_file(*path, max_subtitle_size);
-    return content && equals_ignoring_ascii_case(hex(sha256(*content)), sha256_digits) &&
-           platform::remove_file(*path);
+    if (!path || path->extension() != ".srt") return false;
+    QV_TRY(const bool is_unchanged, net::block_on(media::in_time(has_digest, *path, sha256_digits)));
+    return is_unchanged && platform::remove_file(*path);
 }
 
 }  // namespace qv::catalog

@@ -40,8 +40,8 @@ public:
 
     // Saves a result's file as "FILM.LANGUAGE.srt". Uses up quota, so nothing is repeated after a timeout.
     // Fails before any request with "bad_file", "bad_language", or "private" for a private film that is no
-    // local file, or as the disk does where its folder takes no file; then with "bad_answer", "too_large", or
-    // as the account's calls do.
+    // local file, or as the disks do where the subtitle could be saved nowhere; then with "bad_answer",
+    // "too_large", or as the account's calls do.
     net::Task<Result<SavedSubtitle>> download(double file, std::string video, std::string language) const;
 
 private:
@@ -54,7 +54,8 @@ private:
     std::filesystem::path torrents_folder_;
 };
 
-// Deletes a plain ".srt" file that still has this SHA-256. False for everything else. Blocks on the disk.
-bool delete_downloaded_subtitle(std::string_view source, std::string_view sha256_digits);
+// Deletes a plain ".srt" file that still has this SHA-256. False for everything else. Fails, and deletes
+// nothing, when the disk does not answer. Blocks on the disk.
+Result<bool> delete_downloaded_subtitle(const std::string& source, const std::string& sha256_digits);
 
 }  // namespace qv::catalog

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <functional>
 #include <ranges>
 #include <set>
 
@@ -11,6 +12,7 @@
 #include "base/text.h"
 #include "net/on_pool.h"
 #include "src/catalog/film_privacy.h"
+#include "src/media/disk_wait.h"
 #include "src/media/media_source.h"
 #include "src/media/release_hash.h"
 
@@ -21,14 +23,16 @@ namespace {
 // Each result repeats its entry's texts, so these two keep a page in proportion to the answer.
 constexpr std::size_t max_release_size = 512;
 constexpr std::size_t max_language_size = 16;
+// A page of the service has some sixty, and the interface waits while it takes them over.
+constexpr std::size_t max_results = 500;
 
 // --- The request; "" stands for a parameter that is left out ---
 
-std::string hash_parameter(std::string_view source) {
+Result<std::string> hash_parameter(const std::string& source) {
     const auto file = media::path_of_source(source);
     if (!file) return "";
-    const auto found = media::release_file_hash(*file);
-    return found ? fmt::format("{:016x}", found->hash) : "";
+    QV_TRY(const auto found, media::release_file_hash(*file));
+    return fmt::format("{:016x}", found.hash);
 }
 
 std::string id_parameter(const Json& id) {
@@ -57,13 +61,9 @@ std::string languages_parameter(const Json& languages) {
     return fmt::format("{}", fmt::join(sorted, ","));
 }
 
-// Sorted, in lower case and without empty ones: the service redirects every other spelling. Blocks on the
-// disk.
-Result<QueryPairs> search_parameters(const SubtitleQuery& query,
-                                     const std::filesystem::path& torrents_folder) {
-    const std::string source = query.path.value_or("");
-    if (!source.empty() && may_be_private(source, torrents_folder)) return fail("private");
-    QueryPairs pairs{{"moviehash", hash_parameter(source)},
+// Sorted, in lower case and without empty ones: the service redirects every other spelling.
+Result<QueryPairs> search_parameters(const SubtitleQuery& query, std::string hash) {
+    QueryPairs pairs{{"moviehash", std::move(hash)},
                      {"query", lower_case(trim(query.text.value_or("")))},
                      {"imdb_id", id_parameter(query.imdb_id)},
                      {"tmdb_id", id_parameter(query.tmdb_id)}};
@@ -77,6 +77,12 @@ Result<QueryPairs> search_parameters(const SubtitleQuery& query,
     std::erase_if(pairs, is_empty);
     std::ranges::sort(pairs);
     return pairs;
+}
+
+// Blocks on the disk.
+Result<> check_privacy(const std::string& source, const std::filesystem::path& torrents_folder) {
+    if (!source.empty() && may_be_private(source, torrents_folder)) return fail("private");
+    return {};
 }
 
 // --- The answer ---
@@ -98,6 +104,7 @@ void add_files_of(const Json& attributes, std::vector<SubtitleResult>& results) 
                           .machine_translated = flag("machine_translated") || flag("ai_translated"),
                           .fps = fps > 0.0 ? fps : std::nullopt};
     for (const Json& file : array_member(attributes, "files")) {
+        if (results.size() == max_results) return;
         result.file = integer_member(file, "file_id").value_or(0);
         result.name = text_member(file, "file_name");
         if (result.file > 0) results.push_back(result);
@@ -118,9 +125,14 @@ Result<SubtitlePage> parse_subtitle_page(const Json& answer) {
 
 net::Task<Result<SubtitlePage>> search_subtitles(SubtitleAccount* account, SubtitleQuery query,
                                                  std::filesystem::path torrents_folder) {
-    ApiCall search{.path = "/subtitles"};
-    QV_CO_TRY(search.query,
-              co_await net::on_pool(search_parameters, std::move(query), std::move(torrents_folder)));
+    const std::string source = query.path.value_or("");
+    // Again right before the request: the viewer may hide the film while its disk or the keyring is waited
+    // for.
+    ApiCall search{.path = "/subtitles",
+                   .may_be_sent = std::bind_front(check_privacy, source, std::move(torrents_folder))};
+    QV_CO_TRY(co_await net::on_pool(search.may_be_sent));
+    auto hash = co_await media::in_time(hash_parameter, source);
+    QV_CO_TRY(search.query, search_parameters(query, std::move(hash).value_or("")));
     QV_CO_TRY(Json answer, co_await account->call(std::move(search)));
     co_return co_await net::on_pool(parse_subtitle_page, std::move(answer));
 }

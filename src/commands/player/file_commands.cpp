@@ -16,6 +16,7 @@
 #include "platform/paths.h"
 #include "platform/trash.h"
 #include "src/media/color/screenshot.h"
+#include "src/media/disk_wait.h"
 #include "src/media/external_tracks.h"
 #include "src/media/file_json.h"
 #include "src/media/fonts/subtitle_fonts.h"
@@ -48,6 +49,16 @@ std::vector<bool> paths_exist(const std::vector<fs::path>& paths) {
     std::vector<bool> exist;
     for (const fs::path& path : paths) exist.push_back(platform::path_exists(path));
     return exist;
+}
+
+// Work that gives up on a silent disk, with "the disk does not answer".
+template <class Argument, class Value>
+auto in_time(Value (*work)(const Argument&)) {
+    return [work](const Argument& argument) { return net::block_on(media::in_time(work, argument)); };
+}
+
+media::ExternalTrackDirs external_track_dirs(const fs::path& film) {
+    return in_time(media::find_external_tracks)(film).value_or(media::ExternalTrackDirs());
 }
 
 Result<Json> release_hash(const fs::path& path) {
@@ -98,10 +109,10 @@ void add_font_commands(Commands& commands) {
 
 void add_file_commands(Commands& commands, const std::shared_ptr<windows::PlayerState>& player,
                        const std::shared_ptr<media::MediaServices>& media) {
-    commands.implement("mpv", "folderEntries", folder_entries);
-    commands.implement("mpv", "pathsExist", paths_exist);
-    commands.implement("mpv", "externalTrackDirs", media::find_external_tracks);
-    commands.implement("mpv", "releaseHash", release_hash);
+    commands.implement("mpv", "folderEntries", in_time(folder_entries));
+    commands.implement("mpv", "pathsExist", in_time(paths_exist));
+    commands.implement("mpv", "externalTrackDirs", external_track_dirs);
+    commands.implement("mpv", "releaseHash", in_time(release_hash));
     commands.implement("mpv", "trashFile",
                        [media](const std::string& path) { return trash_file(*media, path); });
     commands.implement("mpv", "screenshotToClipboard", media::move_screenshot_to_clipboard);

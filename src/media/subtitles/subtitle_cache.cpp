@@ -4,7 +4,9 @@
 
 #include "base/json_record.h"
 #include "platform/files.h"
+#include "src/media/cache/link_marks.h"
 #include "src/media/free_name.h"
+#include "src/media/wrapped_sources.h"
 
 namespace qv::media {
 namespace {
@@ -26,14 +28,27 @@ void remove_records_without_subtitle(const fs::path& folder) {
     });
 }
 
+// None for a link inside of another address, so the subtitle goes with the next film that is forgotten.
+std::vector<std::string> recorded_names(const std::vector<std::string>& sources) {
+    std::vector<std::string> names;
+    for (const std::string& source : sources) {
+        if (!may_name_link(source)) {
+            names.push_back(source);
+        } else if (const auto parts = wrapped_sources(source); parts && parts->empty()) {
+            names.push_back(std::string(link_record) + link_marks(source));
+        }
+    }
+    return names;
+}
+
 // A crash in between leaves a subtitle whose film nobody can tell, which goes with the next that is
 // forgotten.
 Result<fs::path> write_with_record(const fs::path& folder, std::string_view stem,
                                    const std::vector<std::string>& sources, ByteView content) {
     remove_records_without_subtitle(folder);
     QV_TRY(fs::path subtitle, save_under_free_name(folder, stem, "srt", content));
-    const auto recorded = platform::create_file(record_of(subtitle), write_json(to_json(sources)),
-                                                platform::Access::owner_only);
+    const auto recorded = platform::create_file(
+        record_of(subtitle), write_json(to_json(recorded_names(sources))), platform::Access::owner_only);
     if (!recorded) {
         remove_cache_file(subtitle);
         return fail(recorded.error());
@@ -45,18 +60,28 @@ Result<fs::path> write_with_record(const fs::path& folder, std::string_view stem
 
 Result<fs::path> SubtitleCache::save(std::string_view stem, const std::vector<std::string>& sources,
                                      ByteView content, const CacheJob& job) {
-    const auto folder = store_.make_folder(CacheKind::subtitles);
-    if (!folder) return fail("no cache directory");
+    QV_TRY(const fs::path folder, make_folder());
     const CacheWrite write{.job = job, .sources = {sources.begin(), sources.end()}};
     Result<fs::path> saved = fail("private");
     store_.unless_refused(write, [&] {
-        saved = write_with_record(*folder, stem, sources, content);
+        saved = write_with_record(folder, stem, sources, content);
         return saved.has_value();
     });
     if (!saved) return saved;
     for (const fs::path& file : {*saved, record_of(*saved)}) label_with_film(file, job.film);
     enforce_cache_folder_limit(*saved, max_folder_bytes);
     return saved;
+}
+
+Result<> SubtitleCache::check_room() {
+    QV_TRY(const fs::path folder, make_folder());
+    return try_saving(folder, "trial", "srt", usual_subtitle_size);
+}
+
+Result<fs::path> SubtitleCache::make_folder() {
+    auto folder = store_.make_folder(CacheKind::subtitles);
+    if (!folder) return fail("no cache directory");
+    return *std::move(folder);
 }
 
 void SubtitleCache::remove_where(const CacheStore::Lock& /*lock*/, const SourceFilter& filter) {

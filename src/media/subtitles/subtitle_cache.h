@@ -3,6 +3,9 @@
 //
 //     7.pt-BR.srt           a subtitle
 //     7.pt-BR.srt.sources   what its film is found by when that is forgotten, as a JSON array of texts
+//
+// The texts are sources. Of a link they hold its marks alone (src/media/cache/link_marks.h), behind
+// `link_record`.
 #pragma once
 
 #include <cstddef>
@@ -16,6 +19,11 @@
 
 namespace qv::media {
 
+// Nearly all are smaller.
+inline constexpr std::size_t usual_subtitle_size = 256 * 1024;
+
+inline constexpr std::string_view link_record = "link-marks:";
+
 class SubtitleCache {
 public:
     explicit SubtitleCache(CacheStore& store) : store_(store) {}
@@ -28,10 +36,15 @@ public:
     Result<std::filesystem::path> save(std::string_view stem, const std::vector<std::string>& sources,
                                        ByteView content, const CacheJob& job);
 
+    // Fails where `save` would for want of a folder or of room.
+    Result<> check_room();
+
     // Files whose film cannot be told go as well.
     void remove_where(const CacheStore::Lock& lock, const SourceFilter& filter);
 
 private:
+    Result<std::filesystem::path> make_folder();
+
     CacheStore& store_;
 };
 

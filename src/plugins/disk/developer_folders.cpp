@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "base/text.h"
-#include "net/on_pool.h"
 #include "net/task_set.h"
 #include "platform/environment.h"
 #include "platform/files.h"
@@ -84,9 +83,7 @@ std::optional<LinkFile> read_link_file(const platform::FolderEntry& entry) {
 using FoundFolder = std::pair<LinkFile, fs::path>;
 
 net::Task<Result<FoundFolder>> find_folder(LinkFile link) {
-    auto search = net::on_pool(platform::canonical_path, fs::path(link.path));
-    QV_CO_TRY(fs::path folder,
-              co_await media::answer_in_time(std::move(search), media::wanted_until_closing));
+    QV_CO_TRY(fs::path folder, co_await media::in_time(platform::canonical_path, fs::path(link.path)));
     co_return FoundFolder(std::move(link), std::move(folder));
 }
 

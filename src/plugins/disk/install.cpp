@@ -3,7 +3,6 @@
 #include <fmt/core.h>
 
 #include "base/semantic_version.h"
-#include "net/on_pool.h"
 #include "platform/files.h"
 #include "platform/program.h"
 #include "src/media/disk_wait.h"
@@ -25,11 +24,6 @@ Result<> compare_plugin_versions(const Manifest& installed, const Manifest& offe
         fmt::format("{} {} is older than the {} installed: remove the plugin first to go back to it",
                     offered.id, offered.version, installed.version),
         {{"id", offered.id}, {"version", offered.version}, {"installed", installed.version}});
-}
-
-Result<PluginPackage> read_package_in_time(const fs::path& path) {
-    return net::block_on(
-        media::answer_in_time(net::on_pool(read_plugin_package, path), media::wanted_until_closing));
 }
 
 // Returns the installed plugin, if any. Its files must be the approved ones, or recovery could not tell the
@@ -84,7 +78,7 @@ Result<> commit_plugin_install(const PluginFolders& folders, State& state, const
 }  // namespace
 
 Result<PackageReview> review_package(const PluginFolders& folders, const fs::path& path) {
-    QV_TRY(const PluginPackage package, read_package_in_time(path));
+    QV_TRY(const PluginPackage package, net::block_on(media::in_time(read_plugin_package, path)));
     const std::string& id = package.manifest.id;
     QV_TRY(State state, read_plugins_state(folders));
     std::optional<StateLock> lock;
@@ -103,7 +97,7 @@ Result<PackageReview> review_package(const PluginFolders& folders, const fs::pat
 
 Result<PluginListEntry> install_package(const PluginFolders& folders, const fs::path& path,
                                         const Source& source, const InstallDecisions& decisions) {
-    QV_TRY(const PluginPackage package, read_package_in_time(path));
+    QV_TRY(const PluginPackage package, net::block_on(media::in_time(read_plugin_package, path)));
     if (files_digest_hex(package.files) != decisions.digest) {
         return fail("the package changed since it was looked at");
     }

@@ -15,7 +15,6 @@
 #include "base/digest.h"
 #include "base/text.h"
 #include "base/text_parsing.h"
-#include "base/url.h"
 #include "platform/clock.h"
 #include "platform/environment.h"
 #include "platform/file_tree.h"
@@ -25,9 +24,9 @@
 #include "platform/open_file.h"
 #include "platform/random.h"
 #include "src/home/logs/mpv_log.h"
+#include "src/media/cache/link_marks.h"
 #include "src/media/media_source.h"
 #include "src/media/private_media.h"
-#include "src/media/wrapped_sources.h"
 #include "src/windows/playback/places_disk.h"
 
 namespace qv::windows {
@@ -99,39 +98,6 @@ std::optional<std::string> read_link_marks(const fs::path& file) {
 bool has_time(const fs::path& file) {
     const std::string place = text_of(file);
     return place.starts_with("start=") || place.contains("\nstart=");
-}
-
-// Itself, or inside of an address such as "lavf://…".
-bool may_name_link(std::string_view source) {
-    const auto parts = media::wrapped_sources(source);
-    const auto is_link = [](std::string_view part) {
-        return media::classify_media_source(part) == media::MediaSourceKind::link;
-    };
-    return !parts || (parts->empty() ? is_link(source) : std::ranges::any_of(*parts, is_link));
-}
-
-std::string link_mark(std::string_view text) { return fmt::format("{:016x}", media::stable_str_hash(text)); }
-
-// What tells it and the addresses above it, each of which may be hidden, and names none. A password must not
-// be told by its hash.
-std::string link_marks(std::string_view link) {
-    const std::string text = lower_case(without_login(link));
-    std::string marks;
-    for (std::size_t end = text.find("://") + 2; end != text.npos;) {
-        end = text.find('/', end + 1);
-        marks += link_mark(std::string_view(text).substr(0, end)) + ' ';
-    }
-    return marks;
-}
-
-std::vector<std::string> marks_of_hidden_links() {
-    std::vector<std::string> marks;
-    for (const std::string& source : media::private_media().paths) {
-        if (media::classify_media_source(source) != media::MediaSourceKind::link) continue;
-        const std::string link = lower_case(without_login(source));
-        marks.push_back(link_mark(std::string_view(link).substr(0, link.find_last_not_of('/') + 1)));
-    }
-    return marks;
 }
 
 // Whether mpv has written a name into the place, as it can be told to, that `filter` picks.
@@ -207,8 +173,8 @@ bool delete_place(const fs::path& file) {
 void label_place(const fs::path& file, const std::string& film) {
     if (!platform::path_exists(file)) return;
     if (is_address(film) && media::classify_media_source(film) == media::MediaSourceKind::link)
-        label_with_link(file, link_marks(film));
-    if (may_name_link(film)) return;
+        label_with_link(file, media::link_marks(film));
+    if (media::may_name_link(film)) return;
     if (platform::set_label(file, place_label, film)) {
         media::label_with_film(file, film);
     } else {
@@ -231,17 +197,15 @@ void take_up_torrent_place(const std::string& film, const fs::path& file) {
 
 void forget_places(const media::SourceFilter& filter, const media::FileFilter& more) {
     const auto forget = [filter, more, unfinished = std::make_shared<PlacesWork>(),
-                         folders = place_folders().get(), links = marks_of_hidden_links()] {
+                         folders = place_folders().get(), hidden = media::private_media().paths] {
         std::vector<fs::path> unlabelled;
-        const bool hides_all_links = filter("http://link");  // as where only some folders are allowed
+        const auto is_hidden_link = media::link_marks_filter(filter, hidden);
         for (const fs::path& folder : folders)
             for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
                 if (!is_place_file(entry.path)) continue;
                 if (is_left_by_full_disk(entry.path) && delete_place(entry.path)) continue;
                 const auto marks = read_link_marks(entry.path);
-                const auto is_marked = [&](const std::string& link) { return marks->contains(link); };
-                if (marks && (hides_all_links || std::ranges::any_of(links, is_marked)))
-                    delete_place(entry.path);
+                if (marks && is_hidden_link(*marks)) delete_place(entry.path);
                 const auto film = platform::read_label(entry.path, place_label);
                 if (!film && !marks) unlabelled.push_back(entry.path);
                 if (!film) continue;

@@ -5,6 +5,9 @@
 #include "src/media/private_media.h"
 #include "tests/catalog/catalog_fixture.h"
 #include "tests/support/eventually.h"
+#include "tests/support/fresh_process.h"
+#include "tests/support/full_disk.h"
+#include "tests/support/silent_disk.h"
 #include "tests/support/temporary_variable.h"
 
 namespace qv::test {
@@ -93,6 +96,35 @@ TEST_F(Subtitles, ASearchSendsTheHashAndNeverThePath) {
     const std::string stream = "http://127.0.0.1:9/t/" + std::string(40, 'a') + "/0";
     EXPECT_EQ(ask("subsSearch", "{ path: '" + stream + "', text: 'Film' }"), error("private"));
     EXPECT_EQ(secure.requests(), Texts());
+}
+
+TEST_F(Subtitles, NothingTellsOfAFilmThatIsHiddenWhileASearchWaits) {
+    const std::string search = "{ path: here + '/Film.mkv', text: 'Film' }";
+    const auto hide = [&] { media::set_private_media({.paths = {folder.path().native()}}); };
+    on_keyring_read = hide;
+    EXPECT_EQ(ask("subsSearch", search), error("private"));
+    EXPECT_EQ(secure.requests(), Texts());
+
+    media::set_private_media({});
+    on_keyring_read = [] {};
+    sign_in(true);
+    expire_session();
+    secure.answer_with("/v1/login", [&](const std::string&) {
+        hide();
+        return login("T2");
+    });
+    EXPECT_EQ(ask("subsSearch", search), error("private"));
+    EXPECT_EQ(secure.request_lines(), (Texts{"GET /v1/subtitles?query=film", "POST /v1/login"}));
+}
+
+TEST_F(Subtitles, AnEndlessListOfResultsIsCut) {
+    std::string files = R"({"file_id": 1})";
+    for (int i = 2; i <= 100'000; ++i) files += fmt::format(R"(,{{"file_id": {}}})", i);
+    secure.answer("/v1/subtitles",
+                  http_answer(200, R"({"data": [{"attributes": {"files": [)" + files + "]}}]}"));
+    EXPECT_EQ(run("const { results } = await ask('subsSearch', { text: 'x' });"
+                  "return [results.length, results.at(-1).file]"),
+              "[500,500]");
 }
 
 TEST_F(Subtitles, EachFaultOfTheServiceHasItsWord) {
@@ -313,6 +345,54 @@ TEST_F(Subtitles, ADownloadForAPrivateFilmIsSavedBesideItOrNowhere) {
     EXPECT_EQ(download("here + '/secret/film.mkv'"), R"("/secret/film.pt-BR.srt")");
     EXPECT_FALSE(platform::path_exists(folder / "cache"));
     EXPECT_EQ(download("'https://other.test/film.mkv'"), R"("/cache/subtitles/7.pt-BR.srt")");
+}
+
+TEST_F(Subtitles, ASilentDiskHoldsUpNoAnswerAndCostsNoDownload) {
+    run_in_fresh_process([this] {
+        write("share/Film.mkv", std::string(128 << 10, '\0'));
+        write("share/old.srt", cue);
+        SilentDisk share(folder / "share");
+        std::atomic<bool> is_silent = false;
+        secure.answer_with("/file", [&](const std::string&) {
+            if (!is_silent.exchange(true)) share.fall_silent();
+            return http_answer(200, cue);
+        });
+        run("globalThis.film = here + '/share/Film.mkv'; globalThis.first = ask('subsDownload', 7, film, "
+            "'de')");
+        ASSERT_TRUE(eventually([&] { return is_silent.load(); }));
+        secure.requests();
+        run(R"(
+            globalThis.answers = "";
+            Promise.all([
+                first.then(({ path }) => path.replace(here, "")),
+                ask("subsDownload", 8, film, "de").then(({ path }) => path.replace(here, "")),
+                ask("subsSearch", { path: film, text: "Film" }).then(({ results }) => results.length),
+                native("subtitles").subsDeleteFile(here + "/share/old.srt", "00").catch((error) => error.message),
+            ]).then((all) => (answers = all.join(" ")));
+        )");
+        const std::string answers =
+            R"("/cache/subtitles/7.de.srt /cache/subtitles/8.de.srt 0 the disk does not answer")";
+        EXPECT_TRUE(eventually([&] { return run("return answers") == answers; }, std::chrono::seconds(20)))
+            << run("return answers");
+        EXPECT_THAT(secure.request_lines(), testing::UnorderedElementsAre("GET /v1/subtitles?query=film",
+                                                                          "POST /v1/download", "GET /file"));
+
+        share.answer();  // which does now what it was asked for
+        const auto is_tidy = [&] { return platform::list_folder(folder / "share").value().size() == 2; };
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        EXPECT_TRUE(eventually(is_tidy));
+    });
+}
+
+TEST_F(Subtitles, ADownloadThatAFullDiskWouldLoseIsNotAskedFor) {
+    write("secret/film.mkv", "");
+    media::set_private_media({.paths = {(folder / "secret").native()}});
+    run("");  // what starts now writes its own files
+    const FullDisk disk;
+    for (const char* film :
+         {"here + '/film.mkv'", "here + '/secret/film.mkv'", "'https://site.test/film.mkv'"})
+        EXPECT_THAT(download(film), HasSubstr("File too large")) << film;
+    EXPECT_EQ(secure.requests(), Texts());
 }
 
 TEST_F(Subtitles, ABadDownloadSavesNothing) {

@@ -1,14 +1,19 @@
 #include "src/commands/player/file_commands.h"
 
+#include <fmt/core.h>
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <string>
 #include <utility>
 
 #include "platform/files.h"
 #include "src/media/private_media.h"
 #include "src/media/services/media_services.h"
+#include "tests/support/eventually.h"
+#include "tests/support/fresh_process.h"
 #include "tests/support/interface.h"
+#include "tests/support/silent_disk.h"
 #include "tests/support/temporary_folder.h"
 #include "tests/support/temporary_variable.h"
 
@@ -48,6 +53,24 @@ TEST(FileCommands, AnswerAsInterfacesExpect) {
         EXPECT_EQ(interface.run("return mpv." + std::string(call)), expected) << call;
     }
     media::set_private_media({});
+
+    // What nobody can tell of a silent disk is answered all the same.
+    test::run_in_fresh_process([&] {
+        test::SilentDisk disk(home.path());
+        disk.fall_silent();
+        interface.run(R"(
+            globalThis.answers = "";
+            const film = home + "a.mkv";
+            const calls = [mpv.folderEntries(film), mpv.pathsExist([film]), mpv.releaseHash(film)];
+            Promise.all([mpv.externalTrackDirs(film), ...calls.map((call) => call.catch(({ message }) => message))])
+                .then((all) => (answers = all)))");
+        EXPECT_TRUE(test::eventually([&] { return interface.run("return answers !== ''") == "true"; },
+                                     std::chrono::seconds(20)));
+        const std::string silence = R"("the disk does not answer")";
+        EXPECT_EQ(interface.run("return answers"),
+                  fmt::format(R"([{{"subs":[],"audio":[]}},{0},{0},{0}])", silence));
+        disk.answer();
+    });
 }
 
 }  // namespace

@@ -86,7 +86,8 @@ TEST_F(Forgetting, SubtitlesGoWithTheirFilms) {
 
     // The viewer deletes one, and another film's takes its name.
     ASSERT_TRUE(platform::remove_file(of_link));
-    EXPECT_EQ(save({"https://other.test/film.mkv"}, now).value(), of_link);
+    EXPECT_EQ(save({"https://ada:secret@other.test/film.mkv?token=1"}, now).value(), of_link);
+    EXPECT_EQ(files_naming("secret") + files_naming("token"), 0);
     media.forget_private({.paths = {"https://site.test"}});
     EXPECT_TRUE(platform::path_exists(of_link));
     set_private_media({.paths = {"https://other.test"}});

@@ -1,0 +1,28 @@
+// How a link is kept with what was made of it: by hashes alone, since it may hold a password or a token.
+//
+//     const std::string marks = link_marks("https://ada:secret@site.test/films/night.mkv?token=1");
+//     const auto is_hidden = link_marks_filter(filter, {"https://site.test/films"});
+//     if (is_hidden(marks)) …
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "src/media/cache/cache_files.h"
+
+namespace qv::media {
+
+// Whether the source is a link, or may name one inside of another address, such as "lavf://…".
+bool may_name_link(std::string_view source);
+
+// What tells a link, which has a "://", and the addresses above it, each of which may be hidden.
+std::string link_marks(std::string_view link);
+
+// Picks the marks of links that are among `names` or lie below one of them, and those of all links if
+// `filter` picks any link.
+std::function<bool(std::string_view marks)> link_marks_filter(const SourceFilter& filter,
+                                                              const std::vector<std::string>& names);
+
+}  // namespace qv::media
