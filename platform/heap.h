@@ -19,6 +19,10 @@ void start_heap_on_huge_pages();
 // which other threads go on allocating.
 void release_free_memory();
 
+// The same, for whoever has closed a film: once nobody has called this for some seconds, and if it is worth
+// it. Posters for a whole library, or a film in 4K, would else leave hundreds of megabytes that nobody uses.
+void release_free_memory_soon();
+
 // Whether the system would let this process reserve that much address space, of which nothing is used yet. A
 // limit (`ulimit -v` or `-d`) may forbid it.
 bool can_reserve_address_space(std::size_t bytes);

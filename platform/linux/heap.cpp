@@ -4,10 +4,17 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <chrono>
 #include <cstddef>
 #include <cstdlib>
 #include <memory>
+#include <thread>
 #include <vector>
+
+#include "platform/clock.h"
+#include "platform/machine.h"
+#include "platform/threads.h"
 
 namespace qv::platform {
 
@@ -29,6 +36,25 @@ static_assert(huge_part < trim_threshold, "or it goes back to the system when it
 
 // Free places that are smaller stay resident.
 constexpr std::size_t release_step = 128 * 1024;
+
+// The next film takes less at once, and opens faster where it is still resident.
+constexpr std::size_t worth_releasing = 128 * mebibyte;
+constexpr std::chrono::seconds release_delay{3};
+
+std::atomic<Clock::time_point> last_wish_to_release;
+std::atomic_flag release_is_planned;
+
+bool has_much_free_memory() {
+    const auto heap = ::mallinfo2();
+    return private_memory().value_or(0) > heap.uordblks + heap.hblkhd + worth_releasing;
+}
+
+void release_after_last_wish() {
+    while (Clock::now() < last_wish_to_release.load() + release_delay)
+        std::this_thread::sleep_until(last_wish_to_release.load() + release_delay);
+    release_is_planned.clear();
+    if (has_much_free_memory()) release_free_memory();
+}
 
 }  // namespace
 
@@ -60,6 +86,12 @@ void release_free_memory() {
         if (block) ::madvise(std::align(page_size, release_step, pages, size), release_step, MADV_DONTNEED);
     }
     for (void* block : blocks) std::free(block);
+}
+
+void release_free_memory_soon() {
+    last_wish_to_release = Clock::now();
+    if (release_is_planned.test_and_set()) return;
+    if (!start_detached_thread("qv-heap", release_after_last_wish)) release_is_planned.clear();
 }
 
 bool can_reserve_address_space(std::size_t bytes) {

@@ -3,7 +3,9 @@
 
 #include "tests/app/scripted_player.h"
 #include "tests/support/episode.h"
+#include "tests/support/eventually.h"
 #include "tests/support/network_namespace.h"
+#include "tests/support/process_status.h"
 #include "tests/support/silent_disk.h"
 #include "tests/support/silent_server.h"
 
@@ -179,6 +181,40 @@ TEST_F(MediaCommands, ClosingEndsTheReadsThatAreUnderWay) {
     )"),
               "");
 }
+
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // which bring heaps of their own
+TEST_F(MediaCommands, WhatLargeFilmsTookGoesBackToTheSystemOnceTheyAreClosed) {
+    make_h264_film(player.folder / "large.mkv", "1", "3840x2160");
+    auto running = start(command(R"(
+        const turn = async (name) => {
+            console.log(name);
+            await until(async () => (await mpv.pathsExist([`${here}/${name}`]))[0]);
+        };
+        const large = here + "/large.mkv";
+        mpv.init([["ao", "null"], ["keep-open", true]], []);
+        ui.place("video", { x: 0, y: 0, width: 320, height: 240 });
+        await play(here + "/film.mkv");
+        await turn("before");
+        await play(large);
+        await sleep(1000);
+        await play(here + "/film.mkv");
+        await turn("film");
+        await Promise.all(Array.from({ length: 8 }, () => mpv.posterFrameWide(large, 0, 0, "", -1)));
+        await turn("posters");
+        ui.close();
+    )"));
+    const ProcessStatus status(running.process.id());
+    EXPECT_EQ(running.output.next_line(), "before");
+    const double enough = status.megabytes() + 150;
+    player.write("before", "");
+    for (const char* cause : {"film", "posters"}) {
+        EXPECT_EQ(running.output.next_line(), cause);
+        EXPECT_TRUE(eventually([&] { return status.megabytes() < enough; }))
+            << cause << ": " << status.megabytes() << " MB";
+        player.write(cause, "");
+    }
+}
+#endif
 
 TEST_F(MediaCommands, TheSelfTestReportsOnEachFilm) {
     EXPECT_EQ(player.run({"--thumb-selftest"}).exit_code, 2);

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "base/numbers.h"
+#include "platform/heap.h"
 #include "src/media/decode/hls_opening.h"
 #include "src/media/decode/hls_seeking.h"
 #include "src/media/decode/keyframe_seeking.h"
@@ -52,6 +53,7 @@ struct MediaInput::State {
         close_input(&container);
         io = nullptr;
         libav().avio_closep(&network_io);
+        platform::release_free_memory_soon();
     }
     State(const State&) = delete;
     State& operator=(const State&) = delete;

@@ -14,6 +14,7 @@
 #include "host/event_sink.h"
 #include "host/module.h"
 #include "platform/clock.h"
+#include "platform/heap.h"
 #include "platform/log.h"
 #include "platform/threads.h"
 #include "platform/word_wait.h"
@@ -376,6 +377,7 @@ void run_mpv_event_loop(const CoreTask& task) {
             const auto& end = *static_cast<mpv_event_end_file*>(event.data);
             if (const auto log = std::move(link_log)) failure = failure_of(*log, end);
             task.kept_place.note_end(end, !failure.segment.empty());
+            platform::release_free_memory_soon();
         }
         if (!failure.cause.empty() && media::is_private_media(task.kept_place.film())) failure.hide_words();
         if (is_redirect(event)) playlist.pause();
