@@ -16,7 +16,8 @@ bool is_indirect_source(std::string_view source, std::string_view demuxer, std::
 // By the file alone: lists of every format are texts, and films are not. Blocks on the disk.
 bool is_list_file(const std::filesystem::path& file);
 
-// Whether such a list also names links. Blocks on the disk.
+// Whether mpv takes the file for a list, and that names links. One of over 16 MiB counts as such. Blocks on
+// the disk.
 bool is_list_of_links(const std::filesystem::path& file);
 
 // A list file, or a film whose chapters mpv takes from other files (src/media/linked_chapters.h).

@@ -112,6 +112,7 @@ TEST_F(OpenedFiles, OfAPrivateFolderFollowNoLinksInListsBesideItsFilms) {
         {"season/1 wide.mkv", wide_list},
         {"season/2 more/visit us.edl", "# mpv EDL v0\n" + advert + ",0,5\n"},
         {"season/3.pls", "[playlist]\nFile1=" + advert + "\n"},
+        {"season/3 and more.mkv", "#EXTM3U\n" + std::string(17 << 20, '#') + "\n" + advert + "\n"},
         {"season/4.zip", test::zip_of({{"visit us.m3u", list}})},
         {"season/own.m3u", "file://" + (player.folder / "long.mkv").native() + "\n"},
     };
@@ -145,6 +146,53 @@ TEST_F(OpenedFiles, OfAPrivateFolderFollowNoLinksInListsBesideItsFilms) {
     player.write("stations/2.m3u", list);
     EXPECT_EQ(player.run({"stations"}).exit_code, 0);
     EXPECT_TRUE(follow());
+}
+
+TEST_F(OpenedFiles, OfAPrivateFilmFollowNoLinksInWhatComesWithIt) {
+    test::StandInService page;
+    page.answer("/words.srt", test::http_answer(200, player.text_of("c.srt")));
+    const std::string list = "# mpv EDL v0\n" + page.url("/advert.srt") + "\n";
+    for (const char* file : {"season/1.srt", "season/1.pt-BR.srt", "season/2.srt"}) player.write(file, list);
+    player.write("season/1.en.srt", player.text_of("c.srt"));
+    // A usual setting for lists of streams.
+    player.write("data/config/mpv.conf", "demuxer-lavf-o=protocol_whitelist=[file,http,tcp,crypto,data]\n");
+    player.write("season/1.fr.srt", "#EXTM3U\n#EXT-X-TARGETDURATION:5\n#EXTINF:5,\n" +
+                                        page.url("/advert.ts") + "\n#EXT-X-ENDLIST\n");
+    const std::string tracks = "${?time-pos:${filename} ${track-list/count} ${track-list/2/title}}";
+    {
+        auto mpv = start({"season/1.mkv"});
+        EXPECT_TRUE(eventually([&] { return !page.request_lines().empty(); }));  // as in mpv
+        quit_with_capital_q();
+    }
+    page.request_lines();
+    player.write("program/interface.js", "native('mpv').setPrivatePaths([], true, [], false, '');" +
+                                             player.text_of("program/interface.js"));
+    auto mpv = start({"season/1.mkv"});
+    EXPECT_TRUE(says(mpv, tracks, "1.mkv 3 1.en.srt"));
+    mpv.command({"sub-add", page.url("/words.srt")});
+    EXPECT_TRUE(says(mpv, tracks, "1.mkv 4 1.en.srt"));
+    EXPECT_EQ(page.request_lines(), std::vector<std::string>{"GET /words.srt"});
+
+    // Chosen by the viewer, with the film and later.
+    EXPECT_EQ(player.run({"season/2.mkv", "season/2.srt", "c.srt"}).exit_code, 0);
+    EXPECT_TRUE(says(mpv, tracks, "2.mkv 3 c.srt"));
+    for (const char* file : {"season/1.srt", "season/1.en.srt"}) EXPECT_EQ(player.run({file}).exit_code, 0);
+    EXPECT_TRUE(says(mpv, tracks, "2.mkv 4 c.srt"));
+
+    test::run_ffmpeg({"-f", "lavfi", "-i", "sine=d=60", player.folder / "song.m4a"});
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2", "-frames:v", "1", player.folder / "song.jpg"});
+    player.write("cover.jpg", list);
+    EXPECT_EQ(player.run({"song.m4a"}).exit_code, 0);
+    EXPECT_TRUE(says(mpv, "${?time-pos:${track-list/1/title}}", "song.jpg"));
+    // A list of the film's parts, one of which is a list itself.
+    player.write("parts.mkv", "# mpv EDL v0\nlong.mkv,0,9\nadvert.dat,0,9\n");
+    player.write("advert.dat", list);
+    EXPECT_EQ(player.run({"parts.mkv"}).exit_code, 0);
+    EXPECT_TRUE(says(mpv, "${?time-pos:${filename}}", "parts.mkv"));
+    player.write("more.zip", test::zip_of({{"1.mkv", list}}));
+    EXPECT_EQ(player.run({"more.zip"}).exit_code, 0);
+    EXPECT_TRUE(says(mpv, "${idle-active}", "yes"));
+    EXPECT_THAT(page.request_lines(), testing::IsEmpty());
 }
 
 TEST_F(OpenedFiles, HaveTheSubtitlesThatWereDownloadedForThemBehindTheOthers) {

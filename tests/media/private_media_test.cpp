@@ -308,6 +308,7 @@ TEST(ListOfLinks, IsNoFilmOrAlbumThatOnlyMentionsThem) {
         {"#EXTM3U\n## Made with https://a.example/packager\n#EXTINF:5,\n1.ts\n", false},
         {"#EXTM3U\n#EXT-X-MAP:URI=\"https://a.example/1.mp4\"\n#EXTINF:5,\n1.m4s\n", true},
         {"# mpv EDL v0;https://a.example/1.mkv,0,5", true},
+        {"Words by https://a.example/\n", false},
         {"REM COMMENT \"https://a.example/mix\"\nFILE \"mix.mp3\" MP3\n", false},
         {"<MPD xmlns:x=\"http://a.example/x\" x:schemaLocation=\"urn:mpd http://a.example/MPD.xsd\">"
          "<SegmentTemplate media=\"$Number$.m4s\"/></MPD>",

@@ -40,7 +40,8 @@ bool is_film(const std::string& source, const std::filesystem::path& file) {
     if (is_named_as_list(source)) return false;
     if (is_in_archive(source)) return true;
     const auto info = platform::file_info(file);
-    return info && info->kind == platform::FileKind::file && info->size > 0 && !media::is_list_file(file);
+    if (!info || info->kind != platform::FileKind::file || info->size == 0) return false;
+    return !media::is_list_file(file) && !media::is_list_of_links(file);
 }
 
 // Also a folder that mpv has not opened yet.

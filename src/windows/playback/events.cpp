@@ -31,6 +31,7 @@
 #include "src/windows/playback/kept_place.h"
 #include "src/windows/playback/kept_tracks.h"
 #include "src/windows/playback/link_search.h"
+#include "src/windows/playback/neighbour_files.h"
 #include "src/windows/playback/opening_errors.h"
 #include "src/windows/playback/own_observers.h"
 #include "src/windows/playback/player_state.h"
@@ -225,13 +226,14 @@ template <auto work>
 void with_force_window(const CoreTask& task) {
     (task.kept_force_window.*work)();
 }
-constexpr std::array<LoadHook, 21> load_hooks{
+constexpr std::array<LoadHook, 23> load_hooks{
     {{"on_before_start_file", [](const CoreTask& task) { leave_out_adverts(task.mpv, task.kept_place); }},
      {"on_before_start_file", with_place<&KeptPlace::note_next_film>},
      {"on_before_start_file", [](const CoreTask& task) { task.kept_tracks.end_film(); }},
      {"on_before_start_file", with_mpv<prepare_link_search>},
      {"on_load", [](const CoreTask& task) { task.kept_tracks.take_up_place(); }},
      {"on_load", with_mpv<prepare_load>},
+     {"on_load", with_mpv<keep_from_servers>},
      {"on_load", with_place<&KeptPlace::restore>},
      {"on_load", wait_for_free_thread},
      {"on_load", wait_for_network},
@@ -240,6 +242,7 @@ constexpr std::array<LoadHook, 21> load_hooks{
      {"on_preloaded", with_place<&KeptPlace::judge_open_film>},
      {"on_preloaded", with_place<&KeptPlace::keep_edition>},
      {"on_preloaded", with_place<&KeptPlace::follow_time>},
+     {"on_preloaded", with_mpv<let_viewer_add_links>},
      {"on_preloaded", with_force_window<&KeptForceWindow::begin_film>},
      {"on_preloaded", with_mpv<let_link_end>},
      {"on_preloaded", with_mpv<leave_photo_progressive>},

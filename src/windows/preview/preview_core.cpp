@@ -5,6 +5,7 @@
 
 #include "platform/heap.h"
 #include "platform/threads.h"
+#include "src/windows/playback/neighbour_files.h"
 #include "src/windows/preview/preview_log.h"
 
 namespace qv::windows {
@@ -35,6 +36,7 @@ Result<std::unique_ptr<PreviewCore>> PreviewCore::start(std::shared_ptr<const Li
         core->control_thread_,
         platform::start_thread("mpv-preview-control", [control = core->control_.get()] { control->run(); }));
     QV_TRY(platform::check_for_free_thread());  // mpv would wait for one
+    keep_core_from_servers(mpv, source);
     const char* command[] = {"loadfile", source.c_str(), nullptr};
     const int code = mpv.lib().mpv_command(mpv.handle(), command);
     if (code < 0) return fail("loadfile: " + mpv.lib().error_text(code));
