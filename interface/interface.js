@@ -727,7 +727,7 @@ async function reportSilence() {
     const track = JSON.parse(property("track-list") ?? "[]").find(({ type }) => type === "audio");
     if (!track || !JSON.parse(property("decoder-list") ?? "[]").some(({ codec }) => codec === track.codec)) return;
     own.isSilent = true;
-    tell("set", "aid", track.id);  // the output may have been busy
+    for (const value of ["no", "auto"]) tell("set", "aid", value);  // the output may have been busy
     await sleep(1000);
     if (film !== own || isSilenceTold || !isSilenced()) return;
     isSilenceTold = true;

@@ -208,7 +208,7 @@ TEST_F(OpenedFiles, HaveTheSubtitlesThatWereDownloadedForThemBehindTheOthers) {
     }
     player.write("long.en.srt", "1\n00:00:01,000 --> 00:02:00,000\nWords\n");
     auto mpv = start({"long.mkv"});
-    EXPECT_TRUE(says(mpv, tracks, "5 long.en.srt long.en (2).srt 2"));
+    EXPECT_TRUE(says(mpv, tracks, "5 long.en.srt long.en (2).srt 3")) << "the one that was chosen";
 }
 
 TEST_F(OpenedFiles, GoOnWhereTheyWereWhenTheyAreOpenedAgainAfterOthers) {

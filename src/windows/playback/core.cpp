@@ -344,9 +344,11 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     core->calls = std::make_unique<BoundedCalls>(*core->mpv);
     keep_ytdlp_from_current_folder(*core->mpv);
     append_to_list(*core->mpv, "watch-later-options", "start");  // see kept_place.h
+    append_to_list(*core->mpv, "watch-later-options", KeptTracks::tracks_option);
     core->kept_place.install();
     core->kept_place.observe_names();
     core->kept_force_window.observe();
+    core->kept_tracks.observe();
     add_load_hooks(*core->mpv);
     home::note_mpv_log(log_file_of(*core->mpv));
     home::log_start_mark("mpv initialized");

@@ -366,6 +366,10 @@ void run_mpv_event_loop(const CoreTask& task) {
             task.kept_force_window.note(*static_cast<mpv_event_property*>(event.data));
             continue;
         }
+        if (event.reply_userdata == track_list_observer) {
+            task.kept_tracks.note_tracks(*static_cast<mpv_event_property*>(event.data));
+            continue;
+        }
         if (event.event_id == MPV_EVENT_HOOK) {
             load_hooks[event.reply_userdata].work(task);
             task.mpv.lib().mpv_hook_continue(task.mpv.handle(), static_cast<mpv_event_hook*>(event.data)->id);

@@ -2,22 +2,45 @@
 
 #include <fmt/core.h>
 
+#include <algorithm>
 #include <cstdint>
+#include <filesystem>
 #include <string_view>
+#include <system_error>
 #include <utility>
 #include <vector>
 
-#include "base/json.h"
 #include "base/numbers.h"
-#include "base/text.h"
+#include "base/text_parsing.h"
+#include "src/windows/playback/own_observers.h"
 
 namespace qv::windows {
 
 namespace {
 
+constexpr std::string_view tracks_key = "tracks=";
+
 bool is_number(const std::string& choice) { return parse_number<std::int64_t>(choice).has_value(); }
 
 }  // namespace
+
+void KeptTracks::observe() const {
+    mpv_.lib().mpv_observe_property(mpv_.handle(), track_list_observer, "track-list", MPV_FORMAT_STRING);
+}
+
+void KeptTracks::note_tracks(const mpv_event_property& list) {
+    if (list.format != MPV_FORMAT_STRING || !has_begun_) return;
+    FilmTracks tracks = read_film_tracks(*static_cast<char**>(list.data), film_);
+    if (tracks.empty() || tracks == tracks_) return;  // the film has ended, or another of its tracks plays
+    tracks_ = std::move(tracks);
+    keep_tracks();
+}
+
+void KeptTracks::choose(Choice& choice, const std::string& value, const FilmTrack* track) const {
+    choice.track = track ? std::optional(*track) : std::nullopt;
+    choice.folder = folder_;
+    choice.general = is_number(value) ? choice.usual() : value;
+}
 
 void KeptTracks::end_film() {
     const bool has_begun = std::exchange(has_begun_, false);
@@ -25,74 +48,84 @@ void KeptTracks::end_film() {
         const std::string now = mpv_.text(choice.option).value_or("auto");
         if (!choice.viewers) {
             choice.viewers = now;
-            choice.general = is_number(now) ? "auto" : now;
+            choice.general = choice.usual();
         }
-        if (has_begun && is_number(now)) {
-            choice.last = now;
-            choice.tracks = tracks_until(now, choice);
-            choice.general = *choice.viewers == "no" ? "no" : "auto";
-        } else if (has_begun && !choice.is_off_for_film) {
-            if (now == "no") choice.last.clear();
-            choice.general = now;
-        }
-        choice.is_off_for_film = false;
+        // mpv forgets a track that it cannot play, as where the sound output is busy.
+        const bool has_failed = now == "auto" && is_number(choice.untouched);
+        if (has_begun && now != choice.untouched && !has_failed)
+            choose(choice, now, track_of_number(tracks_, choice.type, now));
         if (now != choice.general) mpv_.set_property(choice.option, choice.general);
     }
+    mpv_.set_property(tracks_option, "");
 }
 
 void KeptTracks::take_up_place() {
+    const std::string kept = mpv_.text(tracks_option).value_or("");
+    std::string_view tracks = kept;
+    place_tracks_ = take_prefix(tracks, tracks_key) ? read_kept_tracks(tracks) : FilmTracks();
     for (Choice& choice : choices_) {
         const std::string now = mpv_.text(choice.option).value_or("auto");
-        const bool is_openers = mpv_.flag(fmt::format("option-info/{}/set-locally", choice.option).c_str());
-        choice.own = is_openers || now != choice.general ? now : "";
+        choice.is_openers = mpv_.flag(fmt::format("option-info/{}/set-locally", choice.option).c_str());
+        choice.own = choice.is_openers || now != choice.general ? now : "";
     }
 }
 
 void KeptTracks::begin_film() {
-    tracks_ = mpv_.text("track-list").value_or("");
+    film_ = mpv_.text("filename/no-ext").value_or("");
+    std::error_code error;  // where the current folder has gone
+    folder_ = std::filesystem::absolute(mpv_.raw_text("path").value_or(""), error).parent_path();
+    tracks_ = read_film_tracks(mpv_.text("track-list").value_or(""), film_);
     has_begun_ = true;
-    for (Choice& choice : choices_) begin_film(choice);
+    for (Choice& choice : choices_) {
+        if (!choice.is_openers) take_up_choice(choice);
+        const std::string value = value_for_film(choice);
+        mpv_.set_property(choice.option, value);
+        choice.untouched = choice.is_openers ? choice.general : value;
+    }
+    keep_tracks();
     if (mpv_.flag("option-info/start/set-locally")) play_only_track();
 }
 
-void KeptTracks::begin_film(Choice& choice) const {
-    const bool is_subtitle = choice.type == std::string_view("sub");
+// What the viewer chose on another evening counts as if it were now.
+void KeptTracks::take_up_choice(Choice& choice) const {
+    if (choice.own.empty()) return;
+    if (is_number(choice.own)) {
+        const FilmTrack* track = track_of_number(place_tracks_, choice.type, choice.own);
+        choose(choice, choice.own, track ? track : track_of_number(tracks_, choice.type, choice.own));
+        choice.own.clear();
+        return;
+    }
     // Songs would be refused without sound, and photos without a picture. And mpv also keeps "no" for a film
     // that has no subtitles, where mpv.conf names a number.
-    choice.is_off_for_film = choice.own == "no" && (!is_subtitle || !tracks_.contains("\"sub\""));
-    std::string number = choice.own;
-    if (number == "auto" && !is_subtitle) {  // by "reset-on-next-file"
-        number = *choice.viewers;
-    } else if (number.empty()) {
-        const std::string tracks = tracks_until(choice.last, choice);
-        if (!tracks.empty() && tracks == choice.tracks) {
-            number = choice.last;
-        } else if (choice.general != "no") {
-            number = *choice.viewers;
-        }
-    }
-    choice.last.clear();
-    if (!is_number(number)) return;
-    const bool is_there = !tracks_until(number, choice).empty();
-    mpv_.set_property(choice.option, is_there ? number : choice.general);
+    const bool has_any = std::ranges::count(tracks_, choice.type, &FilmTrack::type) > 0;
+    const bool is_off_for_film = !choice.is_subtitle() || (!has_any && is_number(*choice.viewers));
+    if (choice.own != "no" || !is_off_for_film) choose(choice, choice.own, nullptr);
 }
 
-// Those of its type, by what mpv tells whether two films have the same. Empty if the last one is missing, as
-// with subtitles that the viewer had added.
-std::string KeptTracks::tracks_until(const std::string& number, const Choice& choice) const {
-    const auto all = parse_json(lossy_utf8(tracks_));
-    if (!all || !all->is_array() || number.empty()) return "";
-    std::string tracks;
-    for (const Json& track : all->array()) {
-        const auto text = [&](const char* name) {
-            const Json* value = track.find(name);
-            return value ? write_json(*value) : "";
-        };
-        if (text("type") != write_json(Json(choice.type))) continue;
-        tracks += fmt::format("{} {}\n", text("external"), text("lang"));
-        if (text("id") == number) return tracks;
+std::string KeptTracks::value_for_film(Choice& choice) const {
+    std::string value = choice.own;
+    const bool has_number = is_number(*choice.viewers);
+    if (value.empty()) {
+        const FilmTrack* track = choice.track ? find_track(*choice.track, tracks_) : nullptr;
+        if (track) return track->number;
+        // The next episode may have it, but not if it was known by its place alone, or behind another film.
+        const bool has_name = choice.track && !(choice.track->language + choice.track->title).empty();
+        const bool is_other_film = choice.folder != folder_ && std::ranges::any_of(tracks_, [&](auto& one) {
+                                       return one.type == choice.type && !one.language.empty();
+                                   });
+        if (!has_name || is_other_film) choice.track.reset();
+        value = has_number && choice.general != "no" ? *choice.viewers : choice.general;
+    } else if (value == "auto" && has_number && !choice.is_subtitle()) {  // by "reset-on-next-file"
+        value = *choice.viewers;
     }
-    return "";
+    const bool is_missing = is_number(value) && !track_of_number(tracks_, choice.type, value);
+    return is_missing ? choice.general : value;
+}
+
+void KeptTracks::keep_tracks() const {
+    const std::string kept = std::string(tracks_key) + write_kept_tracks(tracks_);
+    const char* command[] = {"set", tracks_option, kept.c_str(), nullptr};
+    mpv_.lib().mpv_command_async(mpv_.handle(), ignored_answer, command);
 }
 
 void KeptTracks::play_only_track() const {

@@ -1,17 +1,23 @@
 // Which tracks play, where the viewer has chosen some in an earlier film, or the film's kept place names them
-// ("watch later"). mpv knows them by their numbers.
+// ("watch later").
 //
-// A film's own place counts first. Else the last choice holds on, as for a series, if this film has the same
-// tracks of that type up to the chosen one. And else mpv chooses. By itself mpv 0.35 carries the numbers from
-// a place into every film, which plays without sound if it has fewer tracks, and forgets those that were
-// chosen by key as soon as one more subtitle lies beside the next episode.
+// A film's own place counts first. Else the last choice holds on, as for a series: the track that is like the
+// chosen one (film_tracks.h) plays in each film that has it, until the viewer chooses again. And else mpv
+// chooses. By itself mpv 0.35 knows tracks by their numbers alone, and forgets a choice as soon as one more
+// subtitle lies beside the next episode.
+//
+// mpv also keeps nothing but numbers with a place, which other tracks have as soon as a file of subtitles
+// comes or goes. So the film's tracks are kept with them. mpv writes only its own options there: they stand
+// in one that is for encoding, and has no other use in a player.
 #pragma once
 
 #include <array>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "src/windows/mpv/mpv.h"
+#include "src/windows/playback/film_tracks.h"
 
 namespace qv::windows {
 
@@ -19,6 +25,13 @@ namespace qv::windows {
 class KeptTracks {
 public:
     explicit KeptTracks(const Mpv& mpv) : mpv_(mpv) {}
+
+    // To be among mpv's "watch-later-options".
+    static constexpr const char* tracks_option = "oset-metadata";
+
+    // mpv tells of the film's tracks under `track_list_observer`: the viewer may add some.
+    void observe() const;
+    void note_tracks(const mpv_event_property& list);
 
     // For mpv's hook "on_before_start_file", before mpv takes up a place: puts the last film's choice aside.
     void end_film();
@@ -35,20 +48,29 @@ private:
         const char* type;
         std::optional<std::string> viewers;  // in mpv.conf
         std::string general;                 // "no" while the viewer wants none of that type, else "auto"
-        std::string last;                    // the number from the film before, if any …
-        std::string tracks;                  // … and its tracks up to that
+        std::optional<FilmTrack> track;      // the viewer's last choice, also behind episodes that lack it
+        std::string folder;                  // of the film in which it was made
         std::string own;                     // of the film that opens
-        bool is_off_for_film = false;
+        bool is_openers = false;             // … for this film alone
+        std::string untouched;  // what it is at the film's end unless the viewer has chosen again
+
+        bool is_subtitle() const { return type == std::string_view("sub"); }
+        std::string usual() const { return *viewers == "no" ? "no" : "auto"; }
     };
 
-    void begin_film(Choice& choice) const;
-    std::string tracks_until(const std::string& number, const Choice& choice) const;
+    void choose(Choice& choice, const std::string& value, const FilmTrack* track) const;
+    void take_up_choice(Choice& choice) const;
+    std::string value_for_film(Choice& choice) const;
+    void keep_tracks() const;
     void play_only_track() const;
 
     const Mpv& mpv_;
     std::array<Choice, 3> choices_{{{"aid", "audio"}, {"vid", "video"}, {"sid", "sub"}}};
-    std::string tracks_;      // of the film that was opened last, as mpv tells them
-    bool has_begun_ = false;  // it did, and no folder or film that failed has come since
+    std::string film_;  // the name of the film that was opened last, without its ending
+    std::string folder_;
+    FilmTracks tracks_;        // its tracks
+    FilmTracks place_tracks_;  // as its place numbers them, if it has one
+    bool has_begun_ = false;   // it did, and no folder or film that failed has come since
 };
 
 }  // namespace qv::windows

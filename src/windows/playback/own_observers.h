@@ -13,6 +13,7 @@ enum OwnObserver : std::uint64_t {
     place_name_observer,
     place_time_observer,
     force_window_observer,
+    track_list_observer,
     ignored_answer,  // to a command that nobody waits for; its failure is logged
 };
 

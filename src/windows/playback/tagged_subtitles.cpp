@@ -23,6 +23,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::chrono::seconds disk_patience{1};
+constexpr std::string_view endings[] = {".srt", ".vtt", ".ass"};
 
 // "pt-BR", "en (2)" or "zh-CN (3)"; mpv knows "en" by itself.
 bool is_tag(std::string_view text) {
@@ -48,34 +49,39 @@ std::vector<Subtitles> find_tagged_subtitles(const fs::path& film) {
          entry.increment(error)) {
         const std::string name = entry->path().stem();
         std::string_view tag = name;
-        if (entry->path().extension() == ".srt" && take_prefix(tag, beginning) && is_tag(tag))
+        const bool is_text = std::ranges::count(endings, entry->path().extension().native()) > 0;
+        if (is_text && take_prefix(tag, beginning) && is_tag(tag))
             found.push_back({entry->path(), std::string(tag.substr(0, tag.find(' ')))});
     }
     std::ranges::sort(found, {}, &Subtitles::file);
     return found;
 }
 
-// One for each track of subtitles that the film has already: its file, or nothing.
-std::vector<std::string> present_subtitles(const Mpv& mpv) {
-    std::vector<std::string> files;
+// The files of subtitles that mpv has found by itself.
+std::vector<Subtitles> present_subtitles(const Mpv& mpv) {
+    std::vector<Subtitles> files;
     for (std::int64_t i = mpv.integer("track-list/count") - 1; i >= 0; --i) {
         const std::string track = fmt::format("track-list/{}/", i);
-        if (mpv.text((track + "type").c_str()) == "sub")
-            files.push_back(mpv.raw_text((track + "external-filename").c_str()).value_or(""));
+        if (mpv.text((track + "type").c_str()) != "sub" || !mpv.flag((track + "external").c_str())) continue;
+        files.push_back({mpv.raw_text((track + "external-filename").c_str()).value_or(""),
+                         mpv.text((track + "lang").c_str()).value_or("")});
     }
     return files;
 }
 
-// The place of those that the viewer's option "slang" prefers, else of the first.
-std::size_t preferred(const std::vector<Subtitles>& found, const std::string& languages) {
-    for (const std::string_view wanted : split(languages, ',')) {
-        const auto suits = [&](const Subtitles& one) {
-            return !wanted.empty() && starts_with_ignoring_ascii_case(one.language, wanted);
-        };
-        const auto best = std::ranges::find_if(found, suits);
-        if (best != found.end()) return static_cast<std::size_t>(best - found.begin());
-    }
-    return 0;
+// The first of those that the viewer's option "slang" prefers. Nothing where mpv has found one that is as
+// good.
+const Subtitles* best_of(const std::vector<Subtitles>& found, const std::vector<Subtitles>& present,
+                         const std::string& languages) {
+    const auto wanted = split(languages, ',');
+    const auto rank = [&](const Subtitles& one) {
+        return std::ranges::find_if(wanted, [&](std::string_view language) {
+            return !language.empty() && starts_with_ignoring_ascii_case(one.language, language);
+        });
+    };
+    const auto best = std::ranges::min_element(found, {}, rank);
+    const bool is_better = std::ranges::all_of(present, [&](auto& one) { return rank(one) > rank(*best); });
+    return is_better ? &*best : nullptr;
 }
 
 }  // namespace
@@ -86,20 +92,23 @@ void add_tagged_subtitles(const Mpv& mpv) {
     if (!mpv.flag("autoload-files", true)) return;
     auto found = platform::run_with_timeout("subtitles", disk_patience,
                                             [film = *film] { return find_tagged_subtitles(film); });
-    const std::vector<std::string> present = present_subtitles(mpv);
-    if (found)
-        std::erase_if(*found,
-                      [&](const Subtitles& one) { return std::ranges::count(present, one.file) > 0; });
     if (!found || found->empty()) return;
-    for (const auto& [file, language] : *found) {
-        const char* command[] = {"sub-add", file.c_str(), "auto", "", language.c_str(), nullptr};
+    const std::vector<Subtitles> present = present_subtitles(mpv);
+    std::erase_if(*found, [&](const Subtitles& one) {
+        return std::ranges::count(present, one.file, &Subtitles::file) > 0;
+    });
+    if (found->empty()) return;
+    const Subtitles* best = best_of(*found, present, mpv.text("slang").value_or(""));
+    const std::string choice = mpv.text("sid").value_or("auto");
+    for (const Subtitles& one : *found) {
+        // mpv shows those with "auto" only where the viewer chooses them. The others are to it what files
+        // beside a film are, which come before the film's own, and its option follows them.
+        const char* command[] = {"sub-add", one.file.c_str(),     &one == best ? "select" : "auto",
+                                 "",        one.language.c_str(), nullptr};
         const int code = mpv.lib().mpv_command(mpv.handle(), command);
         if (code < 0) platform::log_warn("mpv", "subtitles are left out: {}", mpv.lib().error_text(code));
     }
-    // Not for this film alone: if the viewer switches them off, they stay off in the next one.
-    if (present.empty() && mpv.text("sid") == "auto")
-        mpv.set_property("sid",
-                         std::to_string(preferred(*found, mpv.text("slang").value_or("")) + 1).c_str());
+    if (best) mpv.set_property("sid", choice);
 }
 
 }  // namespace qv::windows

@@ -6,8 +6,8 @@
 
 namespace qv::windows {
 
-// For mpv's hook "on_preloaded". Adds them behind the film's other tracks, whose numbers mpv keeps with the
-// place, and shows one where the film has no others. Does not wait for a silent disk.
+// For mpv's hook "on_preloaded". Adds them behind the film's other tracks. mpv then chooses among all as if
+// it had found them. Does not wait for a silent disk.
 void add_tagged_subtitles(const Mpv& mpv);
 
 }  // namespace qv::windows
