@@ -644,6 +644,7 @@ function lookAhead(nextPause = 500) {
 // Where a file breaks off, mpv would go on to the next one and forget the place. So it stays, unless more comes.
 function stayAtBreak(secondsLeft) {
     if (secondsLeft === null || hang || haveLinks([film.address])) return;
+    if (film.keepOpen && property("stream-pos", "int64") === null) return;  // behind a jump to what is missing
     stayAtEnd(secondsLeft < nearEnd && (isFilm() || isBook()) && breaksOff().startsWith("breaks off"));
 }
 

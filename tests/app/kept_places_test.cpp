@@ -308,12 +308,18 @@ TEST_F(KeptPlaces, OwnInterfaceStaysWithAnEpisodeThatBreaksOff) {
     };
     test::MpvRemote mpv = start(episodes);
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    break_off_first(mpv, 100);
-    quit_with_capital_q();
-    player.write("1.mkv", whole);
-    mpv = start(episodes);
-    EXPECT_TRUE(plays_within(mpv, 100, 120));
-    EXPECT_EQ(mpv.number("playlist-pos"), 0);
+    for (const int place : {100, 150}) {
+        break_off_first(mpv, place);
+        if (place == 150) {  // the viewer tries to go on
+            mpv.command({"seek", 5});
+            std::this_thread::sleep_for(std::chrono::seconds(1));
+        }
+        quit_with_capital_q();
+        player.write("1.mkv", whole);
+        mpv = start(episodes);
+        EXPECT_TRUE(plays_within(mpv, place, place + 20));
+        EXPECT_EQ(mpv.number("playlist-pos"), 0);
+    }
 
     // The viewer may go on to the next one, as mpv does where an episode ends.
     break_off_first(mpv, 200);
