@@ -145,6 +145,7 @@ const noFilm = {
     place: undefined,  // how far the viewer has come in it …
     lastPlace: undefined,  // … which stands here once a jump was taken back to there
     returnedTo: undefined,  // where it went on from, if the viewer had left it for another film
+    startBehindEnd: undefined,  // where mpv was to go on, if the film is shorter than that
     restartedFrom: undefined,  // where it had gone on from, if nothing lay behind that and it was begun anew
     breaksOff: "",  // what there is to say if it ends here, too early
     hasJumped: false,  // it ends behind a jump
@@ -957,16 +958,27 @@ function playFromBeginning() {
     tell("set", "pause", "no");  // mpv may have come to the end, and paused
 }
 
+// Whether a shorter recording has the film's name by now. mpv may have guessed the length, and play on from there.
+const isAnother = () =>
+    film.startBehindEnd !== undefined && (film.place ?? film.startBehindEnd) === film.startBehindEnd;
+
 // A film that seems to break off may be whole, and only its subtitles go on for longer. Then its end was kept as the
 // place to go on from, as mpv may also do where another film is opened after the end.
 function restartFromEnd() {
     const start = startOf(film);
-    const beganHere = Math.abs(property("time-pos", "double") - start) < 1;
+    const beganHere = Math.abs(property("time-pos", "double") - start) < 1 || isAnother();
     const mayRestart = mayBeWhole() || film.address === continuedFilm;
     if (!mayRestart || film.restartedFrom !== undefined || !beganHere) return false;
     film.restartedFrom = start;
     playFromBeginning();
     return true;
+}
+
+// To be called when mpv has left it for the next one, which may have a place of its own.
+function reopenFromBeginning() {
+    reopenedFilm = film.address;
+    if (Number(property("start")) > 0) keepPlace();
+    tell("playlist-play-index", position);
 }
 
 // A whole HLS film may end long before the time that it states. Then its end was kept as the place to go on from, and
@@ -1728,7 +1740,8 @@ function endFilm({ reason, ...payload }) {
         // Of a film that may be whole nothing lies behind the place to which the viewer has gone back. It may end there
         // before anybody has looked ahead.
         if (film.breaksOff === endsEarly) endedEarly.add(film.address);
-        if (film.returnedTo && !hasPlayed && endedEarly.has(film.address)) tell("playlist-play-index", position);
+        const isOver = film.returnedTo && !hasPlayed && endedEarly.has(film.address);
+        if (isOver || (isAnother() && reopenedFilm !== film.address)) reopenFromBeginning();
     }
     if (reason !== "redirect") nextSubtitles = [];
     [film.end, film.opens, film.hasEnded] = [reason, false, true];
@@ -1776,6 +1789,8 @@ const onEvent = {
     "start-file": beginFilm,
     "load-delayed": ({ error }) => (film.delay = error),
     "file-loaded"() {
+        const start = Number(property("start"));  // at once: mpv may be about to leave it for the next one
+        if (start >= (property("duration", "double") ?? Infinity)) film.startBehindEnd = start;
         if (isInList()) {
             nextSubtitles.splice(0).forEach(addSubtitles);
             returnToPlace();
