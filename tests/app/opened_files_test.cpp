@@ -283,6 +283,15 @@ TEST_F(OpenedFiles, OfASeriesGoOnWithTheEpisodeWhoseDiskWasPulled) {
     EXPECT_TRUE(says(mpv, "${filename}", "2.mkv"));
 }
 
+TEST_F(OpenedFiles, AreNamedWhereTheirFolderHasGone) {
+    auto mpv = start({"season"});
+    ASSERT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "2 1.mkv"));
+    std::filesystem::rename(player.folder / "season", player.folder / "season 1");
+    mpv.command({"playlist-next"});
+    EXPECT_TRUE(
+        eventually([&] { return player.text_of("errors").contains("/season/2.mkv is not played: "); }));
+}
+
 TEST_F(OpenedFiles, KeepThePlaceInTheFilmBeforeThemWhereTheViewerWantsItKept) {
     player.write("data/config/mpv.conf", "save-position-on-quit=yes\n");
     auto mpv = start({"long.mkv"});

@@ -87,6 +87,7 @@ public:
         const auto files = std::ranges::equal_range(marks_->files, *bytes, {}, &HiddenFile::size);
         return {files.begin(), files.end()};
     }
+    bool are_for_any_film() const { return !hidden_.empty() || are_incomplete_; }
     // Whether films may be hidden that were not read. To be asked after that.
     bool are_incomplete() const { return are_incomplete_; }
 
@@ -199,7 +200,8 @@ bool is_hidden_now(const FilmIdentity& film, HiddenMarks& marks) {
                std::ranges::any_of(marks.files_of_size(film.size), may_have_moved);
     }
     if (std::ranges::any_of(split(film.identities, ','), contain)) return true;
-    const bool may_be_hidden = film.size == list_size || !marks.files_of_size(film.size).empty() ||
+    const bool may_be_hidden = (film.size == list_size && marks.are_for_any_film()) ||
+                               !marks.files_of_size(film.size).empty() ||
                                (marks.are_incomplete() && platform::has_own_number(film.disk));
     return may_be_hidden && has_left_its_disk(film);
 }
