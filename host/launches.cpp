@@ -30,7 +30,7 @@ constexpr auto message_timeout = 5s;
 constexpr auto answer_timeout = 30s;
 
 // Whoever closes the window this soon after a film came to it meant the last one: the film takes up to 0.2 s
-// to be seen, and mpv 0.1 s to quit.
+// to be seen, and mpv 0.1 s to quit. The player's own interface has the same figure.
 constexpr auto reaction_time = 500ms;
 
 // The running player says this when it has time for a launch, and hears the arguments only then. So a launch

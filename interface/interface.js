@@ -295,7 +295,7 @@ async function open(all, endsPause = () => false) {
     else if (property("idle-active", "flag")) invite(true);  // none of them is played
 }
 
-function load(address, place, subtitles = []) {
+function load(address, place, subtitles = [], start = "") {
     if (place === "replace") [playlist, ids, position, resumed, folderless] = [[], [], -1, null, ""];
     if (resumed) return resumed.addresses.push(address);
     if (place === "append") readPlaylist("known-playlist");  // from now on it is unknown for a moment
@@ -308,6 +308,7 @@ function load(address, place, subtitles = []) {
     // However long a piece takes, the film has not ended; and no proxy can reach the player's own server.
     if (playlistTorrents.has(address)) own.push("network-timeout=0", "stream-lavf-o-append=http_proxy=");
     if (address === folderless) own.push("autoload-files=no");
+    if (start) own.push(`start=${start}`);
     if (own.length > 0) words.push(own.join(","));
     try {
         mpv.command(address.startsWith(listHead) ? "loadlist" : "loadfile", words);
@@ -420,8 +421,19 @@ function openWithFilm(sources) {
     tell("set", "pause", "no");
 }
 
+// In milliseconds, as in host/launches.cpp: whoever quits this soon after a launch has not seen yet what it opened. The
+// launch opens that in a window of its own then.
+const reactionTime = 500;
+let seenFilm = film;  // the last one before a launch …
+let unseenUntil = 0;  // … and until when what it opened counts as unseen
+
 // A launch whose player closes at once opens a window itself.
-const openLater = ({ sources }) => (quits ? ui.close() : openWithFilm(sources));
+function openLater({ sources }) {
+    if (quits) return ui.close();
+    if (performance.now() > unseenUntil) seenFilm = film;
+    unseenUntil = performance.now() + reactionTime;
+    openWithFilm(sources);
+}
 
 function openDropped({ addresses }) {
     const sources = addresses.map((address) => (address.startsWith("file:") ? pathOf(address) : address));
@@ -936,7 +948,7 @@ function noteStart() {
 // Whether a film goes on where it made room for another one.
 const isTakenUp = () => film.address === openedByViewer || film.address === brokenOff ||
     (openedByViewer !== "" && playlist.length === 1);  // it lies in the folder that was opened
-const isToGoOn = () => film.opens && isTakenUp() && leftAt.has(film.address);
+const isToGoOn = () => film.opens && isTakenUp() && leftAt.has(film.address) && isInList();
 
 // To be called when a film has opened. A place that mpv itself has kept is newer.
 function returnToPlace() {
@@ -1224,6 +1236,11 @@ function leaveIfAsked(key) {
     quits = true;
     noteEnd();
     keepFormerPlace();
+    if (/watch[-_]later/.test(withoutTexts(command)) && returnToSeenFilm()) {
+        heldKey = key;
+        setTimeout(() => ui.close(), patience);
+        return true;
+    }
     const closesAtOnce = hasSeenAll() && (hang || !withoutTexts(command).includes(";"));
     if (hasSeenAll() && !closesAtOnce) keepNoPlace(keys, command);
     // mpv leaves its film and says that it quits only when no disk keeps it waiting.
@@ -1236,8 +1253,19 @@ function leaveIfAsked(key) {
 // there only after a moment. What a new link leads to may take long, and so may a film that mpv has begun.
 const mayYetGoOn = () =>
     (leftAt.has(openedByViewer) || (leftAt.size > 0 && openedByViewer !== "" && !haveLinks([openedByViewer]))) &&
-    property("idle-active", "flag") === false &&
-    !(isInList() && (isToGoOn() || film.address !== openedByViewer || isVideo({ path: film.address })));
+    property("idle-active", "flag") === false && !isToGoOn() &&
+    !(isInList() && (film.address !== openedByViewer || isVideo({ path: film.address })));
+
+// mpv keeps a place only in the film that is open, so the one that the viewer means has to be opened again. What was
+// opened in its place has one, too.
+function returnToSeenFilm() {
+    const { address } = seenFilm;
+    const isLeft = film !== seenFilm || !isInList();
+    if (hang || performance.now() > unseenUntil || !isLeft || !leftAt.has(address)) return false;
+    keepPlace();
+    load(address, "replace", [], leftAt.get(address));
+    return true;
+}
 
 function quitByHeldKey() {
     if (!heldKey) return;
@@ -1799,7 +1827,7 @@ const onEvent = {
         if (film.restartedFrom) playFromBeginning();
         if (film.jump && film.address === renewedFilm) tell("seek", film.jump.place, "absolute+exact");
         [film.opens, film.hasEnded] = [false, false];
-        quitByHeldKey();  // it is another film
+        if (isInList()) quitByHeldKey();  // it is another film
         nameWindow();  // mpv can show texts again
     },
     "seek"() {

@@ -169,6 +169,62 @@ TEST_F(KeptPlaces, OwnInterfaceClosesAtOnceWhereAListHasLedToASilentLink) {
     EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(2));
 }
 
+// The launch opens a window of its own then.
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInTheFilmThatIsSeenWhereQFollowsAtOnceOnALaunchWithAnother) {
+    player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    test::make_film(player.folder / "long.mkv", "120");
+    for (const int delay_ms : {0, 10, 200}) {
+        std::optional<platform::Started> launch;
+        do {  // until Q comes soon enough
+            test::MpvRemote mpv = start({"long.mkv"});
+            ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+            mpv.command({"seek", 60, "absolute+exact"});
+            ASSERT_TRUE(plays_within(mpv, 60, 90));
+            launch = platform::start_program(player.command({"film.mkv"})).value();
+            ASSERT_TRUE(eventually([&] {
+                return mpv.command({"expand-text", "${filename}"}).text() == "film.mkv";
+            }));
+            std::this_thread::sleep_for(std::chrono::milliseconds(delay_ms));
+            quit_with_capital_q();
+        } while (launch->process.wait_before(std::chrono::seconds(1)) == 0);
+        running = std::move(launch);
+        quit_with_capital_q();
+        test::MpvRemote mpv = start({"long.mkv"});
+        EXPECT_TRUE(plays_within(mpv, 60, 90)) << delay_ms;
+        quit_with_capital_q();
+        std::filesystem::remove_all(player.folder / "data/mpv-home/watch_later");
+    }
+}
+
+TEST_F(KeptPlaces, OwnInterfaceBeginsAShorterRecordingThatHasTheNameOfALongerOne) {
+    for (const std::string type : {"mkv", "ts"}) {
+        const std::string today = "news/1." + type;
+        const std::string next = "news/2." + type;
+        for (const std::string& source : {today, std::string("news")}) {
+            std::filesystem::create_directory(player.folder / "news");
+            for (const std::string& film : {next, today}) {
+                test::make_film(player.folder / film, "120");
+                test::MpvRemote mpv = start({film});
+                ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+                mpv.command({"seek", film == today ? 100 : 60, "absolute+exact"});
+                ASSERT_TRUE(plays_within(mpv, 60, 110));
+                quit_with_capital_q();
+            }
+            test::make_film(player.folder / today, "50");
+            test::MpvRemote mpv = start({source});
+            EXPECT_TRUE(plays_within(mpv, 1, 20)) << source << " " << type;
+            EXPECT_EQ(mpv.command({"expand-text", "${filename}"}).text(), "1." + type) << source;
+            if (source == "news") {  // the next one has its own place still
+                mpv.command({"playlist-next"});
+                EXPECT_TRUE(plays_within(mpv, 60, 80)) << type;
+            }
+            quit_with_capital_q();
+            std::filesystem::remove_all(player.folder / "news");
+            std::filesystem::remove_all(player.folder / "data/mpv-home/watch_later");
+        }
+    }
+}
+
 TEST_F(KeptPlaces, OwnInterfacePlaysAnAudioBookThatWasLeftWithItsSoundOff) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "sine=d=1500", "-b:a", "32k", player.folder / "book.mp3"});
     test::MpvRemote mpv = start({"book.mp3"});
