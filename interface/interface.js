@@ -642,9 +642,10 @@ function lookAhead(nextPause = 500) {
     if (nextPause > 0) nextLook = setTimeout(lookAhead, nextPause, 0);
     const secondsLeft = property("demuxer-cache-duration", "double");
     if (secondsLeft === null) return;
-    const breaks = secondsLeft < nearEnd && (film.breaksOff || breaksOff());
     const place = property("time-pos", "double");
     const plays = property("seeking", "flag") === false && !standsAtEnd();  // in this order
+    const hasJumped = plays && film.jump;  // away from where it broke off
+    const breaks = secondsLeft < nearEnd && ((!hasJumped && film.breaksOff) || breaksOff());
     if (property("path") !== film.address) return;  // mpv has gone on to the next film, and has yet to say so
     film.breaksOff = breaks;
     if (!plays || performance.now() - lastJump < nextLookAfterJump) return;
@@ -762,13 +763,34 @@ function noteJump() {
     const isFromEnd = place > film.jump?.place && /\bseek +-/.test(bindingOf(lastKeys.at(-1) ?? "").cmd);
     if (isFromEnd || !(place < property("duration", "double") - 1)) return;
     film.jump = { place: Math.max(0, place), wasPaused };  // mpv takes a place before 0 for one before the end
+    isAtEnd = false;  // if it is back there at once, mpv does not tell
 }
+
+// To be asked at a link's end. If its server refuses a jump back, mpv shows the last picture when it has read that
+// before, as it does behind a jump past the last keyframe; but then it has read what lies around the jump's place.
+// Little behind a jump may have been played. Of those of a held key that lead ahead, the last may have led to the end.
+function isJumpRefused() {
+    const leadsBack = film.jump?.place < (film.place ?? film.lastPlace);
+    const left = property("duration", "double") - film.jump?.place;
+    if (!leadsBack || !(left > nearEnd * property("speed", "double"))) return false;
+    const { "seekable-ranges": ranges = [] } = cacheState();
+    const isRead = ({ start, end }) => start <= film.jump.place && film.jump.place <= end;
+    return ranges.length > 0 && !ranges.some(isRead);
+}
+
+// Where the film is to go on behind such a jump: where the viewer was, or where he wanted to go if little is left there.
+const placeBehindJump = (place) =>
+    property("duration", "double") - place < littleLeft && isJumpRefused() ? film.jump.place : place;
 
 // Whether a web video's server can be reached: what it gives there is no film, or it refuses that to FFmpeg. Else the
 // viewer would lose what mpv has read ahead.
 const isPageThere = (address) => Promise.race([mpv.thumbGet(address, 0, true), sleep(patience)]).then(
     () => false,
     ({ message }) => /Invalid data|Server returned 4/.test(message));
+
+// Whether a web video's link, or that to its picture, still leads to it: then its server allows no seeking.
+const isLinkGood = (source) =>
+    mpv.thumbGet(source.replace(/^edl:.*;%\d+%/, ""), 0, true).then(() => true, () => false);
 
 // Where a jump leads to what a link or a disk no longer gives, mpv reads nothing and stands at the film's end. This
 // goes back to where the viewer was; a web video jumps once more from there, with new links. Behind the end of a whole
@@ -783,27 +805,31 @@ async function returnFromJump() {
     const duration = property("duration", "double");
     if (place === undefined || duration === null) return;
     // mpv mostly knows where the jump leads before it tells the end, but may not have said so yet.
-    const staysInside = (property("time-pos", "int64") ?? own.second) < duration - 1 || hasYetToGoOn;
+    const staysInside = own.jump || (property("time-pos", "int64") ?? own.second) < duration - 1 || hasYetToGoOn;
     let isIdle = false;
     for (let seconds = 0; !isIdle && seconds < 10; ++seconds) {
         const jump = jumps;
         await sleep(1000);
         const { idle, "cache-end": end } = cacheState();
-        if (own !== film || own.place !== place || !standsAtEnd() || idle === undefined || end !== undefined) return;
+        if (own !== film || own.place !== place || !standsAtEnd() || idle === undefined) return;
+        if (end !== undefined && !isJumpRefused()) return;
         isIdle = idle && jump === jumps;  // between those of a held key it reads nothing, either
     }
     // Behind a whole film without sound it goes on trying, and of music it reads nothing there, either.
     if (!staysInside && (!isIdle || !isFilm())) return;
+    const next = placeBehindJump(place);
     [own.place, own.lastPlace] = [undefined, place];  // should nothing come there, either, this is the end
-    const mayRenew = own.jump && isByYtdlp() && !isRenewedAt(place) && await isPageThere(own.address);
+    const mayRenew = own.jump && isByYtdlp() && !isRenewedAt(next) && await isPageThere(own.address) &&
+        !(await isLinkGood(property("stream-open-filename") ?? ""));
     if (own !== film || own.place !== undefined) return;  // the viewer has gone on meanwhile
-    if (mayRenew && renewLinks(place)) {
+    if (mayRenew && renewLinks(next)) {
         interruptedJump = own.jump;
         tell("set", "pause", own.jump.wasPaused ? "yes" : "no");
         return;
     }
     own.breaksOff ||= `breaks off: ${noMore()}`;
-    tell("seek", place, "absolute+exact");
+    if (next === place) tell("seek", place, "absolute+exact");
+    else own.place = place;
     if (!playingTorrent) report(leadsNowhere(own.address));  // for torrents followDownload does
 }
 
@@ -811,6 +837,7 @@ async function returnFromJump() {
 // has read the rest. In a file with more behind its last keyframe, any jump from there leads to the end. The viewer may
 // want to go on from where he was.
 function endsBehindJump() {
+    if (isJumpRefused()) return true;
     const duration = property("duration", "double");
     const isFarAhead = duration - film.place > 20 * property("speed", "double");  // the place is noted twice a second
     if (!isFarAhead || !hasJumpedPastPictures()) return false;
@@ -824,7 +851,8 @@ function reportFalseEnd() {
     film.hasStayed = Boolean(film.keepOpen);
     noteEnd();
     const path = property("path");
-    const isBehindJump = property("stream-pos", "int64") === null;
+    const isRefused = isJumpRefused();
+    const isBehindJump = isRefused || property("stream-pos", "int64") === null;
     if (isBehindJump && reopenFromEnd(path)) return;
     if (isBehindJump) returnFromJump();
     if (isSilenced() && property("current-tracks/video/albumart", "flag")) {
@@ -835,7 +863,7 @@ function reportFalseEnd() {
         if (!isBehindJump || !film.breaksOff) film.breaksOff = breaksOff();
         stayAtBreak(0);  // by now mpv has read it all
         if (film.hasStayed && !film.keepOpen) return tell("set", "pause", "no");
-        if (!film.hasStopped && !restartFromEnd() && film.breaksOff) reportBreak(path);
+        if (!film.hasStopped && !restartFromEnd() && film.breaksOff && !isRefused) reportBreak(path);
         return;
     }
     // The viewer may have switched off all there is, or have left the film by now.
@@ -875,7 +903,7 @@ function notePlace(second) {
 // before it if sound begins there: that would count from the end. And a film that has begun anew may still be being
 // copied: whoever leaves it in the first 20 s loses nothing.
 function formerPlace() {
-    const place = film.place ?? film.lastPlace ?? (startOf(film) || 0);
+    const place = placeBehindJump(film.place ?? film.lastPlace ?? (startOf(film) || 0));
     if (isAtEnd) return film.breaksOff || film.hasStopped || film.hasJumped ? place : undefined;
     if (hang) return undefined;
     const isNext = isToGoOn() && property("start") === "none" && property("path") === film.address;

@@ -531,41 +531,76 @@ TEST_F(Links, OwnInterfaceJumpsInAWebVideoWhoseLinksHaveExpired) {
     player.write("data/config/mpv.conf", "demuxer-max-bytes=500KiB\n");
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-f", "lavfi", "-i", "sine=d=300",
                       "-c:v", "mpeg4", "-q:v", "2", "-movflags", "faststart", player.folder / "long.mp4"});
+    test::run_ffmpeg({"-i", player.folder / "long.mp4", "-c", "copy", player.folder / "long.mkv"});
     test::StandInService server;
-    install_ytdlp(player, fmt::format(R"({{"title": "A film", "url": "{}/$search.mp4", "protocol": "http"}})",
+    install_ytdlp(player, fmt::format(R"({{"title": "A film", "url": "{}/$search", "protocol": "http"}})",
                                       server.url()));
-    const auto serve_again = [&](const char* link) {
+    int searches = 0;
+    const auto link = [&] { return fmt::format("/{}", searches); };
+    const auto serve_next = [&](const std::string& film) {
         server.answer("/watch", test::http_answer(200, "<html></html>"));
-        server.serve_file(link, player.folder / "long.mp4");
+        ++searches;
+        server.serve_file(link(), player.folder / film);
     };
-    serve_again("/1.mp4");
+    // As from afar: where a server refuses a jump at once, mpv may stand at the end before it can be asked.
+    const auto refuse = [&](const std::string& path, int status) {
+        server.answer_with(path, [status](const std::string&) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+            return test::http_answer(status);
+        });
+    };
+    const auto expire = [&](const std::string& film) {
+        refuse(link(), 403);
+        serve_next(film);
+    };
+    const auto take_away = [&] {
+        for (const std::string& path : {std::string("/watch"), link()}) refuse(path, 503);
+    };
+    const auto has_searched = [&] {
+        return eventually([&] { return player.text_of("searches") == std::string(searches, '\n'); });
+    };
+    serve_next("long.mp4");
     auto mpv = start({server.url("/watch")});
     ASSERT_TRUE(plays_within(mpv, 1, 60));
-    serve_again("/2.mp4");
-    server.answer("/1.mp4", test::http_answer(403));
+    expire("long.mp4");
     mpv.command({"seek", 250, "absolute"});
     EXPECT_TRUE(plays_within(mpv, 251.5, 300));
 
-    serve_again("/3.mp4");
-    server.answer("/2.mp4", test::http_answer(403));
+    expire("long.mp4");
     mpv.set("pause", true);
     mpv.command({"seek", 100, "absolute"});
-    EXPECT_TRUE(eventually([&] { return player.text_of("searches") == "\n\n\n"; }));
+    EXPECT_TRUE(has_searched());
     EXPECT_TRUE(eventually([&] { return mpv.number("time-pos") == 100; }));
     EXPECT_EQ(mpv.property("pause"), Json(true));
-    EXPECT_FALSE(player.text_of("errors").contains("cannot go on"));
+
+    // Once the film has been read to its end, mpv would show its last picture.
+    for (const std::string film : {"long.mkv", "long.mp4"}) {
+        serve_next(film);
+        mpv.command({"loadfile", server.url("/watch?" + film)});
+        mpv.set("pause", false);
+        ASSERT_TRUE(has_searched());
+        ASSERT_TRUE(plays_within(mpv, 0, 10)) << film;
+        mpv.command({"seek", 298, "absolute"});
+        ASSERT_TRUE(eventually([&] { return mpv.number("time-pos") > 299.5; })) << film;
+        expire(film);
+        mpv.command({"seek", 150, "absolute"});
+        EXPECT_TRUE(has_searched()) << film;
+        EXPECT_TRUE(eventually([&] { return mpv.number("time-pos") >= 150 && mpv.number("time-pos") < 170; }))
+            << film;
+    }
+    EXPECT_FALSE(player.text_of("errors").contains("its server sends no more"));
 
     // While the server is away, what has been read is all there is.
-    serve_again("/4.mp4");
+    serve_next("long.mp4");
     mpv.command({"loadfile", server.url("/watch?away")});
     mpv.set("pause", false);
-    ASSERT_TRUE(eventually([&] { return player.text_of("searches") == "\n\n\n\n"; }));
+    ASSERT_TRUE(has_searched());
     ASSERT_TRUE(plays_within(mpv, 1, 60));
-    for (const char* path : {"/watch", "/4.mp4"}) server.answer(path, test::http_answer(503));
+    take_away();
     mpv.command({"seek", 250, "absolute"});
     EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("cannot go on there: "); }));
     EXPECT_TRUE(eventually([&] { return mpv.number("time-pos") < 60; }));
-    EXPECT_EQ(player.text_of("searches"), "\n\n\n\n");
+    EXPECT_TRUE(has_searched());
     quit_with_capital_q();
 }
 
@@ -878,6 +913,7 @@ TEST_F(Links, OwnInterfaceSaysOfAFilmAloneThatItStandsStill) {
     });
     mpv.command({"seek", 500, "absolute"});
     EXPECT_TRUE(eventually(is_said));
+    quit_with_capital_q();  // the server waits for it
 }
 
 TEST_F(Links, OwnInterfaceSaysWhenALinkBreaksOffBeforeTheNextFilm) {
