@@ -196,7 +196,7 @@ function beginFilm({ playlist_entry_id: id }) {
     invite(false);
     keepTorrents(film.address);
     followOpening(film);
-    if (!mayYetGoOn()) quitByHeldKey();
+    if (!waitsForTracks && !mayYetGoOn()) quitByHeldKey();
 }
 
 const haveLinks = (sources) => sources.some((source) => source.includes("://") && !source.startsWith("file:"));
@@ -1241,6 +1241,7 @@ let quits = false;  // what is opened from then on goes to another window
 let lastKeys = [];
 let row = [];
 let heldKey = "";  // quits as soon as mpv has begun the film that is to go on: before, it would keep no place in it
+let waitsForTracks = false;  // … or only once it has opened: before, it would keep the usual languages with the place
 
 function noteKey(key, doesSomething = false) {
     lastKeys = [...lastKeys.slice(-2), key];
@@ -1265,7 +1266,7 @@ function leaveIfAsked(key) {
     noteEnd();
     keepFormerPlace();
     if (/watch[-_]later/.test(withoutTexts(command)) && returnToSeenFilm()) {
-        heldKey = key;
+        [heldKey, waitsForTracks] = [key, !haveLinks([seenFilm.address])];
         setTimeout(() => ui.close(), patience);
         return true;
     }

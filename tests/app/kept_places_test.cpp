@@ -173,12 +173,15 @@ TEST_F(KeptPlaces, OwnInterfaceClosesAtOnceWhereAListHasLedToASilentLink) {
 TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInTheFilmThatIsSeenWhereQFollowsAtOnceOnALaunchWithAnother) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
     test::make_film(player.folder / "long.mkv", "120");
+    for (const char* subtitles : {"long.de.srt", "long.en.srt"})
+        player.write(subtitles, "1\n00:00:01,000 --> 00:02:00,000\nWords\n");
     for (const int delay_ms : {0, 10, 200}) {
         std::optional<platform::Started> launch;
         do {  // until Q comes soon enough
             test::MpvRemote mpv = start({"long.mkv"});
             ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
             mpv.command({"seek", 60, "absolute+exact"});
+            mpv.set("sid", 2);
             ASSERT_TRUE(plays_within(mpv, 60, 90));
             launch = platform::start_program(player.command({"film.mkv"})).value();
             ASSERT_TRUE(eventually([&] {
@@ -191,6 +194,7 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInTheFilmThatIsSeenWhereQFollowsAtOn
         quit_with_capital_q();
         test::MpvRemote mpv = start({"long.mkv"});
         EXPECT_TRUE(plays_within(mpv, 60, 90)) << delay_ms;
+        EXPECT_EQ(mpv.property("sid"), Json(2)) << delay_ms;
         quit_with_capital_q();
         std::filesystem::remove_all(player.folder / "data/mpv-home/watch_later");
     }

@@ -146,6 +146,15 @@ TEST_F(OpenedFiles, OfAPrivateFolderFollowNoLinksInListsBesideItsFilms) {
     player.write("stations/2.m3u", list);
     EXPECT_EQ(player.run({"stations"}).exit_code, 0);
     EXPECT_TRUE(follow());
+
+    // So does a film in parts that are encrypted.
+    const auto key = player.folder / "key.ts";
+    player.write("key.ts", "0123456789abcdef");
+    player.write("keys.txt", key.native() + "\n" + key.native() + "\n");
+    test::run_ffmpeg({"-i", player.folder / "long.mkv", "-hls_key_info_file", player.folder / "keys.txt",
+                      player.folder / "encrypted.m3u8"});
+    EXPECT_EQ(player.run({"encrypted.m3u8"}).exit_code, 0);
+    EXPECT_TRUE(says(mpv, "${?time-pos:${filename}}", "encrypted.m3u8"));
 }
 
 TEST_F(OpenedFiles, OfAPrivateFilmFollowNoLinksInWhatComesWithIt) {

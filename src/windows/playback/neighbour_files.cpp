@@ -14,7 +14,7 @@ namespace qv::windows {
 namespace {
 
 constexpr const char* for_this_film = "file-local-options/";
-constexpr const char* no_servers = "protocol_whitelist=file";
+constexpr const char* no_servers = "protocol_whitelist=file,crypto,data";
 
 bool is_in_archive(const std::string& film) { return film.starts_with("archive://"); }
 
@@ -40,7 +40,7 @@ void allow_files_alone(const Mpv& mpv, const std::string& scope) {
         change(mpv, scope + "stream-lavf-o", "append", no_servers);
     // Without the viewer's own options, FFmpeg's lists on the disk lead to no server.
     if (!mpv.text("demuxer-lavf-o").value_or("").empty())
-        change(mpv, scope + "demuxer-lavf-o", "append", "protocol_whitelist=file,crypto,data");
+        change(mpv, scope + "demuxer-lavf-o", "append", no_servers);
 }
 
 }  // namespace
