@@ -24,6 +24,7 @@ const options = [
     ["force-window", true],  // the controller is there without a film, too
     ["script-opts", "osc-idlescreen=no"],
     ["demuxer-readahead-secs", readAhead],  // of files
+    ["audio-fallback-to-null", true],  // else it skips music where there is no sound output, and forgets the place
     ["watch-later-directory", "~~/watch_later"],  // where mpv's key Q keeps the place in the film
     // And what else mpv keeps by itself, but for "vf", in which the player has filters of its own, "pause", which would
     // hold up a film that was opened to go on, and what concerns the window.
@@ -207,13 +208,18 @@ const isInParts = () => /^(multi\/)?(hls|dash)/.test(property("file-format"));
 // Of web videos the picture and the sound are often links of their own.
 const hasTrackLinks = () => haveLinks([film.address]) && /^multi\/(?!hls|dash)/.test(property("file-format"));
 
-const isSilenced = () => property("aid") === "no" && property("options/aid") !== "no";  // by mpv, not by the viewer
 const isFilm = () => property("current-tracks/video/albumart", "flag") === false;  // no music with a cover
 const isBook = () => !isFilm() && property("duration", "double") > 600;  // to be heard in parts; songs begin anew
 
 // A song's cover comes with the header, and shows that alone.
 const hasPicture = () => property("video-params/pixelformat") && !property("current-tracks/video/albumart", "flag");
 const hasBegun = () => Boolean(hasPicture() || property("audio-params"));
+
+// The viewer has switched off the sound of a song or book. mpv counts it as ended then: if there is a cover, it shows
+// that at 0, and goes on to the next one.
+const isUnheard = () => property("options/aid") === "no" && !hasPicture() &&
+    JSON.parse(property("track-list") ?? "[]").some(({ type }) => type === "audio");
+const hasCover = () => property("current-tracks/video/albumart", "flag") === true;
 
 const invitation = "Drop a film or a link here";
 let invites = false;
@@ -591,7 +597,7 @@ const littleLeft = 30;
 // and that it is not at the end; where little is left, it is. Else the film may still be being copied, or have few
 // keyframes, and the viewer has paused.
 function standsAtEnd() {
-    if (property("eof-reached", "flag")) return true;
+    if (property("eof-reached", "flag")) return !isUnheard();
     return property("pause", "flag") === true && property("time-remaining", "double") < littleLeft &&
         property("seeking", "flag") === false && hasJumpedPastPictures();
 }
@@ -662,7 +668,15 @@ function stayAtBreak(secondsLeft) {
     stayAtEnd(secondsLeft < nearEnd && (isFilm() || isBook()) && breaksOff().startsWith("breaks off"));
 }
 
-function stayAtEnd(stays) {
+// Of a file. mpv may have gone on to the next film, and have yet to say so.
+function mayEndUnheard() {
+    if (haveLinks([film.address]) || property("path") !== film.address || !hasCover()) return false;
+    const isInTheMiddle = property("time-remaining", "double") > nearEnd + 1 && !property("eof-reached", "flag");
+    return isUnheard() || (isInTheMiddle && hasBegun());
+}
+
+function stayAtEnd(isBreak) {
+    const stays = isBreak || mayEndUnheard();
     if (stays === Boolean(film.keepOpen)) return;
     const own = film.keepOpen;
     film.keepOpen = stays ? property("keep-open") : null;
@@ -732,21 +746,36 @@ function followTracks(isAfterWait = false) {
     report(`${film.address} breaks off: ${noMore()}`);
 }
 
+// mpv then plays on in silence, with this in place of an output. The viewer may have chosen that, too.
+const lacksOutput = () => property("current-ao") === "null" && !/(^|,)null\b/.test(property("options/ao"));
+
 let isSilenceTold = false;
 
-// Without a sound output mpv plays the picture alone.
-async function reportSilence() {
+// A film plays on without a sound output, but music would be over unheard.
+async function followOutput() {
+    if (property("seeking", "flag") !== false || !lacksOutput()) return;  // its picture may be yet to come
     const own = film;
-    if (isSilenceTold || own.isSilent || !isSilenced() || !isFilm()) return;
-    // There may be no sound in it, or none that can be decoded.
-    const track = JSON.parse(property("track-list") ?? "[]").find(({ type }) => type === "audio");
-    if (!track || !JSON.parse(property("decoder-list") ?? "[]").some(({ codec }) => codec === track.codec)) return;
+    if (!hasPicture()) {
+        if (isPaused()) return;
+        tell("set", "pause", "yes");
+        report(`${own.address} is paused: ${faults["-14"]}`);
+        return;
+    }
+    if (isSilenceTold || own.isSilent) return;
     own.isSilent = true;
-    for (const value of ["no", "auto"]) tell("set", "aid", value);  // the output may have been busy
+    tell("ao-reload");  // the output may have been busy
     await sleep(1000);
-    if (film !== own || isSilenceTold || !isSilenced()) return;
+    if (film !== own || isSilenceTold || !lacksOutput()) return;
     isSilenceTold = true;
-    report(`${property("path")} plays without sound: ${faults["-14"]}`);
+    report(`${own.address} plays without sound: ${faults["-14"]}`);
+}
+
+// To be called when mpv shows an unheard song's cover.
+function waitForSound() {
+    tell("set", "pause", "yes");
+    const place = formerPlace();
+    if (place > 0) tell("seek", place, "absolute+exact");
+    report(`${film.address} is paused: its sound is off`);
 }
 
 let jumps = 0;  // all that mpv has made
@@ -848,17 +877,16 @@ function endsBehindJump() {
 // mpv takes it for a plain end when a film breaks off, also when it could read its index but none of its frames.
 function reportFalseEnd() {
     if (!property("eof-reached", "flag")) return;
-    film.hasStayed = Boolean(film.keepOpen);
+    // A jump may lead to a song's end just as that need not stay there any more.
+    film.hasStayed = Boolean(film.keepOpen) || 
+        (hasCover() && placeAfter() in playlist && property("keep-open") !== "always");
     noteEnd();
+    if (hasCover() && isUnheard()) return waitForSound();
     const path = property("path");
     const isRefused = isJumpRefused();
     const isBehindJump = isRefused || property("stream-pos", "int64") === null;
     if (isBehindJump && reopenFromEnd(path)) return;
     if (isBehindJump) returnFromJump();
-    if (isSilenced() && property("current-tracks/video/albumart", "flag")) {
-        report(`${path} is not played: ${faults["-14"]}`);
-        return;
-    }
     if (hasBegun()) {
         if (!isBehindJump || !film.breaksOff) film.breaksOff = breaksOff();
         stayAtBreak(0);  // by now mpv has read it all
@@ -893,6 +921,7 @@ const endedEarly = new Set();  // films that have, though they may be whole
 // Of a file. Behind a jump mpv tells where that leads, so a second counts when the film has gone on to it. mpv tells no
 // "stream-pos" at all of some files.
 function notePlace(second) {
+    if (second === 0 && hasCover() && isUnheard()) return waitForSound();
     const goesOn = second === film.second + 1 && !hang && !haveLinks([film.address]);
     film.second = second;
     if (goesOn && (film.place !== undefined || property("stream-pos", "int64") !== null)) film.place = second;
@@ -903,7 +932,8 @@ function notePlace(second) {
 // before it if sound begins there: that would count from the end. And a film that has begun anew may still be being
 // copied: whoever leaves it in the first 20 s loses nothing.
 function formerPlace() {
-    const place = placeBehindJump(film.place ?? film.lastPlace ?? (startOf(film) || 0));
+    const place = film.place ?? film.lastPlace ?? (startOf(film) || 0);
+    if (property("time-pos", "double") === 0 && hasCover() && isUnheard()) return film.second ?? place;
     if (isAtEnd) return film.breaksOff || film.hasStopped || film.hasJumped ? place : undefined;
     if (hang) return undefined;
     const isNext = isToGoOn() && property("start") === "none" && property("path") === film.address;
@@ -961,7 +991,8 @@ function keepPlaceInOpenFilm(address, isAlone) {
     if (goesOn || (address.startsWith(listHead) && property("save-position-on-quit", "flag"))) keepPlace();
     if (!isFilm() && !isBook()) return;
     const place = formerPlace() ?? property("time-pos", "double");
-    const isInTheMiddle = place > 20 && place < 0.95 * property("duration", "double");
+    const duration = property("duration", "double");
+    const isInTheMiddle = place > 20 && duration - place > Math.min(littleLeft, 0.05 * duration);
     if (isInTheMiddle && property("path") === film.address) leftAt.set(film.address, place);
 }
 
@@ -1829,7 +1860,11 @@ const onProperty = {
         followStall();
         lookAhead();
     },
-    "pause": (isPaused) => isPaused || lookAhead(),  // what was read ahead may be over soon
+    "pause"(isPaused) {
+        if (isPaused) return;
+        lookAhead();  // what was read ahead may be over soon
+        if (lacksOutput()) tell("ao-reload");  // there may be one by now
+    },
     "time-pos"(second) {
         followTime();
         notePlace(second);
@@ -1865,7 +1900,11 @@ const onEvent = {
         film.pictured &&= Infinity;  // until the next one is seen
         noteJump();
     },
-    "playback-restart": reportSilence,
+    "playback-restart"() {
+        followOutput();
+        if (mayEndUnheard()) stayAtEnd(true);
+    },
+    "audio-reconfig": followOutput,
     "end-file": endFilm,
     "idle"() {
         followIdleness();
