@@ -25,6 +25,7 @@ const options = [
     ["script-opts", "osc-idlescreen=no"],
     ["demuxer-readahead-secs", readAhead],  // of files
     ["audio-fallback-to-null", true],  // else it skips music where there is no sound output, and forgets the place
+    ["metadata-codepage", "auto"],  // old songs have titles that are not UTF-8
     ["watch-later-directory", "~~/watch_later"],  // where mpv's key Q keeps the place in the film
     // And what else mpv keeps by itself, but for "vf", in which the player has filters of its own, "pause", which would
     // hold up a film that was opened to go on, and what concerns the window.
@@ -572,14 +573,20 @@ function playOneQuality() {
     if (qualities.includes(current)) leaveOut(entries, ({ id }) => id !== current && qualities.includes(id));
 }
 
-function reportFault({ error, cause, playlist_entry_id: id }) {
+// mpv does not say why it cannot open a file.
+const isGone = (path) => Promise.race([mpv.releaseHash(path), sleep(patience)]).then(
+    () => false,
+    ({ message }) => message.endsWith("(os error 2)"));
+
+async function reportFault({ error, cause, playlist_entry_id: id }) {
     const entries = JSON.parse(property("playlist"));
     const source = entries ? entries.find((entry) => entry.id === id)?.filename : "This source";
     if (source === undefined) return;  // it has been left out
     const name = playlistTorrents.has(source) ? "The torrent" : source;
     const isSoundOff = !cause && error === -16 && property("options/aid") === "no";  // "#" turns it off for all films
     const circumstance = isSoundOff ? " while the sound is off" : "";
-    report(`${name} is not played: ${cause ?? faults[error] ?? "mpv gave up on it"}${circumstance}`, source);
+    const fault = error === -13 && !haveLinks([source]) && await isGone(source) ? "there is no such file" : faults[error];
+    report(`${name} is not played: ${cause ?? fault ?? "mpv gave up on it"}${circumstance}`, source);
 }
 
 // --- How a film ends --------------------------------------------------------------------------------
@@ -671,8 +678,9 @@ function stayAtBreak(secondsLeft) {
 // Of a file. mpv may have gone on to the next film, and have yet to say so.
 function mayEndUnheard() {
     if (haveLinks([film.address]) || property("path") !== film.address || !hasCover()) return false;
-    const isInTheMiddle = property("time-remaining", "double") > nearEnd + 1 && !property("eof-reached", "flag");
-    return isUnheard() || (isInTheMiddle && hasBegun());
+    const secondsLeft = property("time-remaining", "double") ?? Infinity;  // mpv knows little during a jump
+    const isInTheMiddle = secondsLeft > nearEnd + 1 && !property("eof-reached", "flag");
+    return isUnheard() || (isInTheMiddle && (film.keepOpen !== null || hasBegun()));
 }
 
 function stayAtEnd(isBreak) {
@@ -878,7 +886,7 @@ function endsBehindJump() {
 function reportFalseEnd() {
     if (!property("eof-reached", "flag")) return;
     // A jump may lead to a song's end just as that need not stay there any more.
-    film.hasStayed = Boolean(film.keepOpen) || 
+    film.hasStayed = Boolean(film.keepOpen) ||
         (hasCover() && placeAfter() in playlist && property("keep-open") !== "always");
     noteEnd();
     if (hasCover() && isUnheard()) return waitForSound();

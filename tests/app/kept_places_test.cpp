@@ -4,6 +4,7 @@
 
 #include <array>
 #include <chrono>
+#include <cstdlib>
 #include <filesystem>
 #include <map>
 #include <regex>
@@ -230,16 +231,43 @@ TEST_F(KeptPlaces, OwnInterfaceBeginsAShorterRecordingThatHasTheNameOfALongerOne
 }
 
 TEST_F(KeptPlaces, OwnInterfacePlaysAnAudioBookThatWasLeftWithItsSoundOff) {
-    test::run_ffmpeg({"-f", "lavfi", "-i", "sine=d=1500", "-b:a", "32k", player.folder / "book.mp3"});
+    test::make_song(player.folder / "book.mp3", "1500");
+    test::run_ffmpeg({"-i", player.folder / "book.mp3", "-vn", "-c", "copy", player.folder / "bare.mp3"});
+    const std::vector<std::string> books[] = {{"bare.mp3"}, {"book.mp3"}, {"book.mp3", "bare.mp3"}};
+    for (const auto& parts : books) {
+        for (const bool is_paused : {false, true}) {
+            test::MpvRemote mpv = start(parts);
+            ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+            mpv.set("pause", is_paused);
+            const int place = is_paused ? 700 : 1400;
+            mpv.command({"seek", place, "absolute+exact"});
+            ASSERT_TRUE(eventually([&] { return std::abs(mpv.number("time-pos") - place) < 5; }));
+            std::this_thread::sleep_for(std::chrono::milliseconds(500));  // the viewer hears where he is
+            mpv.command({"keypress", "#"});                               // the next track: there is none
+            ASSERT_TRUE(eventually([&] { return mpv.property("aid") == Json(false); }));
+            quit_with_capital_q();
+            mpv = start(parts);
+            EXPECT_TRUE(plays_within(mpv, place - 2, place + 60)) << parts.size() << parts[0] << place;
+            EXPECT_EQ(mpv.property("filename"), Json(parts[0]));
+            quit_with_capital_q();
+        }
+    }
+}
+
+TEST_F(KeptPlaces, OwnInterfaceGoesOnWithABookThatMadeRoomForAFilmInItsLastMinute) {
+    player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    test::make_song(player.folder / "book.mp3", "1500");
     test::MpvRemote mpv = start({"book.mp3"});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    mpv.command({"seek", 600, "absolute+exact"});
-    ASSERT_TRUE(eventually([&] { return mpv.number("time-pos") >= 600; }));
-    mpv.command({"keypress", "#"});  // the next track: there is none
-    ASSERT_TRUE(eventually([&] { return mpv.property("aid") == Json(false); }));
-    quit_with_capital_q();
-    mpv = start({"book.mp3"});
-    EXPECT_TRUE(plays_within(mpv, 600, 660));
+    mpv.command({"seek", 1445, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 1445, 1460));
+    for (const std::string source : {"film.mkv", "book.mp3"}) {
+        player.run({source});
+        ASSERT_TRUE(eventually([&] {
+            return mpv.command({"expand-text", "${?time-pos:${filename}}"}).text() == source;
+        }));
+    }
+    EXPECT_TRUE(plays_within(mpv, 1444, 1500));
 }
 
 TEST_F(KeptPlaces, OwnInterfaceGoesOnWithTheEpisodeWhereACapitalQQuits) {

@@ -513,14 +513,26 @@ TEST_F(Playback, WhatMpvsThreadsAllocateLiesWhereHugePagesAreAskedFor) {
 #endif
 
 TEST_F(Playback, OwnInterfaceSaysThatThereIsNoSoundOutput) {
-    test::run_ffmpeg({"-f", "lavfi", "-i", "sine=d=2", "-f", "lavfi", "-i", "color=s=64x64:d=1", "-map", "0",
-                      "-map", "1", "-frames:v", "1", "-disposition:v", "attached_pic",
-                      player.folder / "song.mp3"});
-    auto mpv = start({"song.mp3"}, "pcm;ao-pcm-file=/");  // no file that can be written
+    test::make_song(player.folder / "song.mp3", "20");
+    test::run_ffmpeg({"-i", player.folder / "song.mp3", "-vn", player.folder / "bare.mp3"});
+    const std::filesystem::path output = player.folder / "output";
+    std::filesystem::create_directory(output);  // so it cannot be written
+    auto mpv = start({"song.mp3", "bare.mp3"}, "pcm;ao-pcm-file=" + output.native());
     const auto says = [&](const char* text) {
         return eventually([&] { return player.text_of("errors").contains(text); });
     };
-    EXPECT_TRUE(says("song.mp3 is not played: there is no sound output")) << player.text_of("errors");
+    EXPECT_TRUE(says("song.mp3 is paused: there is no sound output")) << player.text_of("errors");
+    mpv.set("playlist-pos", 1);
+    mpv.wait_for("playback-restart");
+    mpv.set("pause", false);
+    EXPECT_TRUE(says("bare.mp3 is paused: there is no sound output")) << player.text_of("errors");
+    EXPECT_LT(mpv.number("time-pos"), 15);
+    std::filesystem::remove(output);
+    mpv.set("pause", false);
+    EXPECT_TRUE(eventually([&] { return platform::path_exists(output); }));  // it is heard
+
+    std::filesystem::remove(output);
+    std::filesystem::create_directory(output);
     test::run_ffmpeg({"-i", player.folder / "film.mkv", "-an", "-c", "copy", player.folder / "mute.mkv"});
     for (const char* film : {"mute.mkv", "film.mkv"}) {
         mpv.command({"loadfile", (player.folder / film).native()});
@@ -528,6 +540,21 @@ TEST_F(Playback, OwnInterfaceSaysThatThereIsNoSoundOutput) {
     }
     EXPECT_TRUE(says("film.mkv plays without sound: there is no sound output")) << player.text_of("errors");
     EXPECT_FALSE(player.text_of("errors").contains("mute.mkv plays"));
+}
+
+TEST_F(Playback, OwnInterfaceGoesOnBehindASongWhoseEndTheViewerJumpsTo) {
+    test::make_song(player.folder / "1.mp3", "20");
+    test::run_ffmpeg({"-i", player.folder / "1.mp3", "-vn", "-id3v2_version", "0", player.folder / "2.mp3"});
+    std::string old_tag = "TAGGr\xFC\xDF!";
+    old_tag.resize(128);
+    player.write("2.mp3", player.text_of("2.mp3") + old_tag);
+    auto mpv = start({"1.mp3", "2.mp3"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));  // it is on its way
+    mpv.command({"seek", 100, "absolute-percent"});
+    EXPECT_TRUE(eventually([&] { return mpv.property("playlist-pos") == Json(1); }));
+    EXPECT_TRUE(plays_within(mpv, 0, 20));
+    EXPECT_EQ(mpv.property("media-title"), Json("Gr\u00FC\u00DF!"));
 }
 
 TEST_F(Playback, OwnInterfaceFindsNoFaultInAFilmWhosePictureAndSoundAreSwitchedOff) {
@@ -542,7 +569,8 @@ TEST_F(Playback, OwnInterfaceFindsNoFaultInAFilmWhosePictureAndSoundAreSwitchedO
     ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
     std::this_thread::sleep_for(std::chrono::milliseconds(300));  // for as long as the interface looks at it
     mpv.command({"loadfile", "gone.mkv"});
-    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("gone.mkv is not played"); }));
+    EXPECT_TRUE(eventually(
+        [&] { return player.text_of("errors").contains("gone.mkv is not played: there is no such file"); }));
     EXPECT_FALSE(player.text_of("errors").contains("film.mkv is not played")) << player.text_of("errors");
 }
 

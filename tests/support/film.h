@@ -33,4 +33,10 @@ inline void make_h264_film(const std::filesystem::path& file, const std::string&
                 file});
 }
 
+// A tone with a cover.
+inline void make_song(const std::filesystem::path& file, const std::string& seconds) {
+    run_ffmpeg({"-f", "lavfi", "-i", "sine=r=8000:d=" + seconds, "-f", "lavfi", "-i", "color=s=64x64:d=1",
+                "-map", "0", "-map", "1", "-frames:v", "1", "-disposition:v", "attached_pic", file.native()});
+}
+
 }  // namespace qv::test
