@@ -941,9 +941,9 @@ function notePlace(second) {
 // copied: whoever leaves it in the first 20 s loses nothing.
 function formerPlace() {
     const place = film.place ?? film.lastPlace ?? (startOf(film) || 0);
-    if (property("time-pos", "double") === 0 && hasCover() && isUnheard()) return film.second ?? place;
     if (isAtEnd) return film.breaksOff || film.hasStopped || film.hasJumped ? place : undefined;
     if (hang) return undefined;
+    if (property("time-pos", "double") === 0 && hasCover() && isUnheard()) return film.second ?? place;
     const isNext = isToGoOn() && property("start") === "none" && property("path") === film.address;
     if (isNext) return leftAt.get(film.address);
     const second = property("time-pos", "double") ?? (film.opens ? 0 : NaN);
