@@ -523,7 +523,9 @@ TEST_F(Playback, OwnInterfaceSaysThatThereIsNoSoundOutput) {
     };
     EXPECT_TRUE(says("song.mp3 is paused: there is no sound output")) << player.text_of("errors");
     mpv.set("playlist-pos", 1);
-    mpv.wait_for("playback-restart");
+    ASSERT_TRUE(eventually([&] {
+        return mpv.command({"expand-text", "${?time-pos:${filename}}"}).text() == "bare.mp3";
+    }));
     mpv.set("pause", false);
     EXPECT_TRUE(says("bare.mp3 is paused: there is no sound output")) << player.text_of("errors");
     EXPECT_LT(mpv.number("time-pos"), 15);
