@@ -154,7 +154,7 @@ const noFilm = {
     hasStopped: false,  // its torrent's download has, before the film was complete
     keepOpen: null,  // the viewer's "keep-open", while it is to stay where it breaks off
     hasStayed: false,  // it did
-    isSilent: false,  // its sound was tried once more
+    soughtOutput: -Infinity,  // when mpv was last asked for a sound output
     pictured: undefined,  // the place of the last picture, in a film whose sound is a link of its own …
     reached: undefined,  // … how far mpv has read that …
     waits: [],  // … and how far whenever its server sent nothing for a while
@@ -758,32 +758,42 @@ function followTracks(isAfterWait = false) {
 const lacksOutput = () => property("current-ao") === "null" && !/(^|,)null\b/.test(property("options/ao"));
 
 let isSilenceTold = false;
+const nextSearchForOutput = 2000;  // a held arrow key jumps more often
+
+// The output may have been busy, or its server away. mpv keeps its silent one for the next films.
+function searchOutput() {
+    film.soughtOutput = performance.now();
+    tell("ao-reload");  // tells "audio-reconfig"
+}
 
 // A film plays on without a sound output, but music would be over unheard.
 async function followOutput() {
     if (property("seeking", "flag") !== false || !lacksOutput()) return;  // its picture may be yet to come
     const own = film;
+    const isSought = performance.now() - own.soughtOutput < nextSearchForOutput;
+    if (!isSought) searchOutput();
     if (!hasPicture()) {
-        if (isPaused()) return;
-        tell("set", "pause", "yes");
-        report(`${own.address} is paused: ${faults["-14"]}`);
+        if (isSought && !isPaused()) pauseUnheard(faults["-14"]);
         return;
     }
-    if (isSilenceTold || own.isSilent) return;
-    own.isSilent = true;
-    tell("ao-reload");  // the output may have been busy
+    if (isSought || isSilenceTold) return;
     await sleep(1000);
     if (film !== own || isSilenceTold || !lacksOutput()) return;
     isSilenceTold = true;
     report(`${own.address} plays without sound: ${faults["-14"]}`);
 }
 
+function pauseUnheard(reason) {
+    film.hasStayed = true;  // so that the next one plays
+    tell("set", "pause", "yes");
+    report(`${film.address} is paused: ${reason}`);
+}
+
 // To be called when mpv shows an unheard song's cover.
 function waitForSound() {
-    tell("set", "pause", "yes");
     const place = formerPlace();
+    pauseUnheard("its sound is off");
     if (place > 0) tell("seek", place, "absolute+exact");
-    report(`${film.address} is paused: its sound is off`);
 }
 
 let jumps = 0;  // all that mpv has made
@@ -1871,7 +1881,7 @@ const onProperty = {
     "pause"(isPaused) {
         if (isPaused) return;
         lookAhead();  // what was read ahead may be over soon
-        if (lacksOutput()) tell("ao-reload");  // there may be one by now
+        if (lacksOutput()) searchOutput();
     },
     "time-pos"(second) {
         followTime();
