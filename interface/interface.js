@@ -776,7 +776,7 @@ async function followOutput() {
         if (isSought && !isPaused()) pauseUnheard(faults["-14"]);
         return;
     }
-    if (isSought || isSilenceTold) return;
+    if (isSilenceTold) return;
     await sleep(1000);
     if (film !== own || isSilenceTold || !lacksOutput()) return;
     isSilenceTold = true;
@@ -892,12 +892,18 @@ function endsBehindJump() {
     return haveLinks([film.address]) || duration - lastKeyframe > littleLeft;
 }
 
+let isHeld = false;  // by the viewer, or by pauseUnheard: mpv pauses at an end itself
+
+// A jump may lead to a song's end just as that need not stay there any more.
+function mpvWouldGoOn() {
+    const keepOpen = film.keepOpen ?? property("keep-open");
+    return placeAfter() in playlist ? keepOpen !== "always" : keepOpen === "no";
+}
+
 // mpv takes it for a plain end when a film breaks off, also when it could read its index but none of its frames.
 function reportFalseEnd() {
     if (!property("eof-reached", "flag")) return;
-    // A jump may lead to a song's end just as that need not stay there any more.
-    film.hasStayed = Boolean(film.keepOpen) ||
-        (hasCover() && placeAfter() in playlist && property("keep-open") !== "always");
+    film.hasStayed = hasCover() ? !isHeld && mpvWouldGoOn() : Boolean(film.keepOpen);
     noteEnd();
     if (hasCover() && isUnheard()) return waitForSound();
     const path = property("path");
@@ -1879,6 +1885,7 @@ const onProperty = {
         lookAhead();
     },
     "pause"(isPaused) {
+        isHeld = isPaused && !property("eof-reached", "flag");
         if (isPaused) return;
         lookAhead();  // what was read ahead may be over soon
         if (lacksOutput()) searchOutput();

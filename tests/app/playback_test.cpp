@@ -540,8 +540,13 @@ TEST_F(Playback, OwnInterfaceSaysThatThereIsNoSoundOutput) {
         mpv.command({"loadfile", (player.folder / film).native()});
         mpv.wait_for("playback-restart");
     }
+    for (int i = 0; i < 3; ++i) mpv.command({"loadfile", (player.folder / "film.mkv").native(), "append"});
+    mpv.set("pause", false);  // the song was over at once, in a file
     EXPECT_TRUE(says("film.mkv plays without sound: there is no sound output")) << player.text_of("errors");
     EXPECT_FALSE(player.text_of("errors").contains("mute.mkv plays"));
+
+    std::filesystem::remove(output);
+    EXPECT_TRUE(eventually([&] { return platform::path_exists(output); }));  // the next film is heard
 }
 
 TEST_F(Playback, OwnInterfaceGoesOnBehindASongWhoseEndTheViewerJumpsTo) {
@@ -557,6 +562,18 @@ TEST_F(Playback, OwnInterfaceGoesOnBehindASongWhoseEndTheViewerJumpsTo) {
     EXPECT_TRUE(eventually([&] { return mpv.property("playlist-pos") == Json(1); }));
     EXPECT_TRUE(plays_within(mpv, 0, 20));
     EXPECT_EQ(mpv.property("media-title"), Json("Gr\u00FC\u00DF!"));
+
+    mpv.set("playlist-pos", 0);
+    ASSERT_TRUE(eventually([&] {
+        return mpv.command({"expand-text", "${?time-pos:${filename}}"}).text() == "1.mp3";
+    }));
+    mpv.set("pause", true);
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    mpv.command({"seek", 100, "absolute-percent"});
+    ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));  // for as long as the next one might take
+    EXPECT_EQ(mpv.property("filename"), Json("1.mp3"));
+    EXPECT_EQ(mpv.property("pause"), Json(true));
 }
 
 TEST_F(Playback, OwnInterfaceFindsNoFaultInAFilmWhosePictureAndSoundAreSwitchedOff) {
