@@ -897,7 +897,8 @@ let isHeld = false;  // by the viewer, or by pauseUnheard: mpv pauses at an end 
 // A jump may lead to a song's end just as that need not stay there any more.
 function mpvWouldGoOn() {
     const keepOpen = film.keepOpen ?? property("keep-open");
-    return placeAfter() in playlist ? keepOpen !== "always" : keepOpen === "no";
+    const hasNext = placeAfter() in playlist || property("loop-playlist") !== "no";
+    return hasNext ? keepOpen !== "always" : keepOpen === "no";
 }
 
 // mpv takes it for a plain end when a film breaks off, also when it could read its index but none of its frames.

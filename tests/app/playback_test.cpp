@@ -574,6 +574,14 @@ TEST_F(Playback, OwnInterfaceGoesOnBehindASongWhoseEndTheViewerJumpsTo) {
     std::this_thread::sleep_for(std::chrono::milliseconds(500));  // for as long as the next one might take
     EXPECT_EQ(mpv.property("filename"), Json("1.mp3"));
     EXPECT_EQ(mpv.property("pause"), Json(true));
+
+    mpv.command({"playlist-remove", 1});
+    mpv.set("loop-playlist", "inf");
+    mpv.set("pause", false);
+    ASSERT_TRUE(eventually([&] { return mpv.number("time-pos") > 0.3; }));
+    mpv.command({"seek", 100, "absolute-percent"});
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    EXPECT_EQ(mpv.property("pause"), Json(false));
 }
 
 TEST_F(Playback, OwnInterfaceFindsNoFaultInAFilmWhosePictureAndSoundAreSwitchedOff) {
