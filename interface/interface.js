@@ -957,7 +957,7 @@ function notePlace(second) {
 // before it if sound begins there: that would count from the end. And a film that has begun anew may still be being
 // copied: whoever leaves it in the first 20 s loses nothing.
 function formerPlace() {
-    const place = film.place ?? film.lastPlace ?? (startOf(film) || 0);
+    const place = placeBehindJump(film.place ?? film.lastPlace ?? (startOf(film) || 0));
     if (isAtEnd) return film.breaksOff || film.hasStopped || film.hasJumped ? place : undefined;
     if (hang) return undefined;
     if (property("time-pos", "double") === 0 && hasCover() && isUnheard()) return film.second ?? place;

@@ -227,7 +227,8 @@ TEST_F(LanguagesOfFilms, StayOffOnAnotherEveningAlsoBehindAFilmWithoutSubtitles)
 
 TEST_F(LanguagesOfFilms, StayBehindAFilmThatFoundNoSoundOutput) {
     for (const char* film : {"1", "2", "3"}) make_film(film, "ger eng", "", "");
-    player.write("data/config/mpv.conf", "pause\ngapless-audio=no\n");  // mpv opens the output for each track
+    player.write("data/config/mpv.conf",
+                 "pause\naudio-fallback-to-null=no\ngapless-audio=no\n");  // for each track an output
     const std::filesystem::path output = player.folder / "output/sound.wav";
     std::filesystem::create_directory(output.parent_path());
     auto mpv = start({"1.mkv"}, "pcm;ao-pcm-file=" + output.native());

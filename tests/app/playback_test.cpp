@@ -264,7 +264,7 @@ TEST_F(PlaybackWithPulseAudio, GoesOnInSilenceWhenTheLastOutputIsUnplugged) {
     ASSERT_TRUE(plays_within(mpv, 0.5, 60));  // mpv misses it in the moment in which it opens the output
     test::shell("XDG_CONFIG_HOME=" + (player.folder / ".config").native() + " PULSE_SERVER=unix:" + socket +
                 " pactl unload-module module-null-sink");
-    ASSERT_TRUE(eventually([&] { return mpv.command({"expand-text", "${aid}"}) == Json("no"); }));
+    ASSERT_TRUE(eventually([&] { return mpv.command({"expand-text", "${current-ao}"}) == Json("null"); }));
     const double time = mpv.number("time-pos");
     EXPECT_TRUE(plays_within(mpv, time + 1, 60));
 }
