@@ -585,7 +585,8 @@ async function reportFault({ error, cause, playlist_entry_id: id }) {
     const name = playlistTorrents.has(source) ? "The torrent" : source;
     const isSoundOff = !cause && error === -16 && property("options/aid") === "no";  // "#" turns it off for all films
     const circumstance = isSoundOff ? " while the sound is off" : "";
-    const fault = error === -13 && !haveLinks([source]) && await isGone(source) ? "there is no such file" : faults[error];
+    const mayBeGone = !cause && error === -13 && !haveLinks([source]);
+    const fault = mayBeGone && await isGone(source) ? "there is no such file" : faults[error];
     report(`${name} is not played: ${cause ?? fault ?? "mpv gave up on it"}${circumstance}`, source);
 }
 
