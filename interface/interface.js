@@ -154,7 +154,8 @@ const noFilm = {
     hasStopped: false,  // its torrent's download has, before the film was complete
     keepOpen: null,  // the viewer's "keep-open", while it is to stay where it breaks off
     hasStayed: false,  // it did
-    soughtOutput: -Infinity,  // when mpv was last asked for a sound output
+    soughtOutput: -Infinity,  // when mpv was last asked for a sound output …
+    seeksOutput: false,  // … and whether it has yet to answer
     pictured: undefined,  // the place of the last picture, in a film whose sound is a link of its own …
     reached: undefined,  // … how far mpv has read that …
     waits: [],  // … and how far whenever its server sent nothing for a while
@@ -763,7 +764,7 @@ const nextSearchForOutput = 2000;  // a held arrow key jumps more often
 
 // The output may have been busy, or its server away. mpv keeps its silent one for the next films.
 function searchOutput() {
-    film.soughtOutput = performance.now();
+    [film.soughtOutput, film.seeksOutput] = [performance.now(), true];
     tell("ao-reload");  // tells "audio-reconfig"
 }
 
@@ -771,7 +772,8 @@ function searchOutput() {
 async function followOutput() {
     if (property("seeking", "flag") !== false || !lacksOutput()) return;  // its picture may be yet to come
     const own = film;
-    const isSought = performance.now() - own.soughtOutput < nextSearchForOutput;
+    const isSought = own.seeksOutput || performance.now() - own.soughtOutput < nextSearchForOutput;
+    own.seeksOutput = false;
     if (!isSought) searchOutput();
     if (!hasPicture()) {
         if (isSought && !isPaused()) pauseUnheard(faults["-14"]);

@@ -207,7 +207,8 @@ TEST_F(OpenedFiles, OfAPrivateFilmFollowNoLinksInWhatComesWithIt) {
 TEST_F(OpenedFiles, HaveTheSubtitlesThatWereDownloadedForThemBehindTheOthers) {
     for (const char* file : {"long.pt-BR.srt", "long.en (2).srt", "long 2.srt"})
         player.write(file, "1\n00:00:01,000 --> 00:02:00,000\nWords\n");
-    const std::string tracks = "${track-list/count} ${track-list/2/title} ${track-list/3/title} ${=sid}";
+    const std::string tracks =
+        "${?time-pos:${track-list/count} ${track-list/2/title} ${track-list/3/title} ${=sid}}";
     {
         auto mpv = start({"long.mkv"});
         EXPECT_TRUE(says(mpv, tracks, "4 long.en (2).srt long.pt-BR.srt 1"));
