@@ -425,7 +425,7 @@ TEST_F(Links, OwnInterfaceGoesBackToWhereAnHlsFilmBrokeOffWhosePictureAndSoundAr
         return eventually([&] { return mpv.command({"expand-text", "${playlist-pos}"}) == Json(place); });
     };
     ASSERT_TRUE(plays("1"));
-    EXPECT_THAT(player.text_of("errors"), HasSubstr("ends here, before"));
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("ends here, before"); }));
     mpv.command({"playlist-prev"});
     ASSERT_TRUE(plays("0"));
     EXPECT_TRUE(plays_within(mpv, 20, 31));
