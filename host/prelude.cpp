@@ -105,11 +105,26 @@ const std::string_view prelude = R"js((function (call, modules, isPlugin, collec
         return fault;
     }
 
+    // A plugin may have to wait for its store before it listens, and is asked as soon as it starts.
+    const unheard = [];
+
+    function tellUnheard() {
+        while (unheard.length > 0 && listeners[unheard[0].event]?.length > 0) {
+            const { event, payload } = unheard.shift();
+            notify(listeners, event, payload);
+        }
+    }
+
+    function deliverToPlugin(event, payload) {
+        unheard.push({ event, payload });
+        tellUnheard();
+    }
+
     const forEngine = {
         describe,
         start,
         startFault,
-        deliver: (event, payload) => notify(listeners, event, payload),
+        deliver: isPlugin ? deliverToPlugin : (event, payload) => notify(listeners, event, payload),
         unhandled: (promise, reason) => report(reason),
     };
 
@@ -130,7 +145,14 @@ const std::string_view prelude = R"js((function (call, modules, isPlugin, collec
         if (globalThis.WebAssembly) answerWebAssembly();  // none where no code may be compiled
         globalThis.plugin = Object.freeze({
             post: (value) => void native("isolate").post(value),
-            on: (event, listener) => native("isolate").on(event, listener),
+            on(event, listener) {
+                const off = native("isolate").on(event, listener);
+                (async () => {
+                    await null;  // the script may first set what its listener needs
+                    tellUnheard();
+                })();
+                return off;
+            },
             fetch: (url, options) => native("isolate").fetch(String(url), options ?? {}),
         });
         return forEngine;

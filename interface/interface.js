@@ -352,6 +352,13 @@ const isStationList = (source) => /\.(m3u8?|pls)$/i.test(source);
 
 const isToPlay = (source) => isTorrent(source) || !comesWithDownload(source);
 
+// The desktop opens them with the player, but this interface installs none. To mpv they are archives of unknown files.
+function withoutPlugins(sources) {
+    const isPlugin = (source) => /\.qvplugin$/i.test(source);
+    for (const plugin of sources.filter(isPlugin)) report(`${plugin} is a plugin, which this interface cannot install`);
+    return sources.filter((source) => !isPlugin(source));
+}
+
 // Somebody may have chosen all files of a downloaded folder. Links and lists alone are radio stations.
 function filmsAmong(sources) {
     const all = sources.filter((source) => !isBesideFilm(source));
@@ -401,7 +408,9 @@ function addSubtitles(source) {
 let nextSubtitles = [];  // for the film that mpv is about to begin
 
 // What the viewer drops on a film, or opens with the player while one plays. What plays already goes on.
-function openWithFilm(sources) {
+function openWithFilm(all) {
+    const sources = withoutPlugins(all);
+    if (sources.length === 0) return;
     const films = filmsAmong(sources);
     const subtitles = sources.filter(isSubtitle);
     const areFiles = !haveLinks(sources) && !sources.some(isTorrent);
@@ -1975,7 +1984,7 @@ if (start([...viewerOptions(), ...(haveLinks(sources) ? [speaksAtOnce] : [])])) 
     fillWindow(ui.size());
     if (mpv.takeFullscreenRequest()) mpv.setProperty("fullscreen", true);
     if (property("fullscreen", "flag")) mpv.setProperty(...speaksAtOnce);  // there is no title bar
-    open(sources);
+    open(withoutPlugins(sources));
 } else {
     ui.on("key", ({ key }) => /^q$/i.test(key) && ui.close());  // there is no mpv to quit
 }

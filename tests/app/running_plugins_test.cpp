@@ -212,6 +212,24 @@ true
 )");
 }
 
+TEST_F(RunningPlugins, HearsWhatItWasAskedBeforeItListened) {
+    EXPECT_EQ(output_of(R"js(
+        await install("one");
+        const { hash } = await plugins.source("one");
+        const isolate = isolates.start(`one#${hash}`, `
+            await native("pluginapi").storeGet(false, "key");
+            plugin.on("message", (text) => plugin.post(text + mark));
+            const mark = "!";
+        `);
+        const heard = [];
+        const hasBoth = new Promise((done) => isolate.on("message", (text) => heard.push(text) === 2 && done()));
+        for (const text of ["first", "second"]) isolate.post(text);
+        await Promise.race([hasBoth, sleep(10000)]);
+        console.log(heard.join());
+    )js"),
+              "first!,second!\n");
+}
+
 TEST_F(RunningPlugins, AnswersWaitForABusyPlugin) {
     EXPECT_EQ(output_of(R"js(
         await install("one");
