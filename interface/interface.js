@@ -339,10 +339,10 @@ const isSubtitle = (source) => {
     return !isTorrent(source) && (isOne(source) || (haveLinks([source]) && isOne(source.replace(/[?#].*/s, ""))));
 };
 
-// The second row is from DVDs and Blu-rays, the third from camcorders' cards.
+// The second row is from DVDs and Blu-rays, the third from the cards of cameras and phones, with small copies of films.
 const isBesideFilm = (source) => isSubtitle(source) || /\.(nfo|txt|md5|sfv|db|ini|log|pdf)$/i.test(source) ||
     /\.(ifo|bup|bdmv|mpls|clpi|bdjo|jar|crt)$/i.test(source) ||
-    /\.(bdm|mpl|cpi|vpl|tdt|tid|moi|thm)$/i.test(source);
+    /\.(bdm|mpl|cpi|vpl|tdt|tid|moi|thm|lrv|lrf|aae)$/i.test(source);
 
 // Downloaded folders also hold links to their makers' pages, which mpv would follow.
 const comesWithDownload = (source) => !haveLinks([source]) &&
@@ -367,6 +367,8 @@ function filmsAmong(sources) {
 }
 
 const isPicture = (source) => /\.(jpe?g|jfif|png|webp|bmp|tiff?|tbn|heic|heif|avif|jxl)$/i.test(source);
+// Photos of phones that mpv refuses. Between a holiday's films each would leave a message over the next one.
+const isUnreadablePicture = (source) => /\.(heic|heif)$/i.test(source);
 // As players and music shops name them: "Folder.jpg", "Some Film-poster.jpg".
 const isCover = (source) => isPicture(source) &&
     /(^|[/-])(cover|folder|front|back|poster|fanart|backdrop|banner|landscape|thumb|albumart\w*)\d*\.\w+$/i.test(source);
@@ -382,7 +384,8 @@ function leaveOutWhatIsBesideFilms() {
     const hasMore = sources.some((source) => isOfFolder(source) && !isCover(source));
     const isBeside = (source) => isBesideFilm(source) || (hasMore && comesWithDownload(source));
     const hasFilms = sources.some((source) => !isBeside(source) && !isPicture(source));
-    const staysOut = sources.map((source) => isBeside(source) || (hasFilms && isCover(source)));
+    const isLeftOutBesideFilms = (source) => isCover(source) || isUnreadablePicture(source);
+    const staysOut = sources.map((source) => isBeside(source) || (hasFilms && isLeftOutBesideFilms(source)));
     if (!staysOut.includes(false)) return;
     const begun = entries.findIndex(({ current }) => current);
     if (staysOut[begun]) {  // before the others are removed: mpv would have opened it by then

@@ -70,6 +70,7 @@ void describe(KeyFile& entry, const OfferedProgram& offered) {
     entry.set_text(xdg::entry_group, "Type", "Application");
     entry.set_text(xdg::entry_group, "Name", offered.name);
     entry.set_text(xdg::entry_group, "Exec", xdg::exec_value(offered.program));
+    entry.set_text(xdg::entry_group, "StartupWMClass", offered.name);  // so that docks show one icon for both
     entry.set_list(xdg::entry_group, "Categories", {"AudioVideo", "Video", "Player"});
 }
 

@@ -24,6 +24,7 @@ constexpr std::size_t max_title = 1000;      // bytes; 16 MB in one request woul
 constexpr std::uint32_t state_remove = 0;
 constexpr std::uint32_t state_add = 1;
 constexpr std::uint32_t from_application = 1;
+constexpr std::uint32_t from_viewer = 2;
 constexpr std::uint32_t iconic_state = 3;
 constexpr std::uint32_t drag_protocol = 5;
 
@@ -285,8 +286,9 @@ void X11Window::raise() {
         xcb_map_window(connection, self.id_);
         if (self.system_.managed()) {
             self.come_to_current_workspace();
-            self.send_to_desktop(self.system_.atoms().net_active_window,
-                                 {from_application, XCB_CURRENT_TIME});
+            // Where an application asks by itself, some desktops only mark its window as long as another is
+            // in use.
+            self.send_to_desktop(self.system_.atoms().net_active_window, {from_viewer, XCB_CURRENT_TIME});
         } else {
             const std::uint32_t above = XCB_STACK_MODE_ABOVE;
             xcb_configure_window(connection, self.id_, XCB_CONFIG_WINDOW_STACK_MODE, &above);

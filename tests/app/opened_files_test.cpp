@@ -34,9 +34,9 @@ TEST_F(OpenedFiles, OfAFolderAreFilmsAloneAndSubtitlesGoWithTheirFilm) {
     EXPECT_THAT(player.text_of("errors"), testing::Not(testing::HasSubstr("is not played")));
 }
 
-TEST_F(OpenedFiles, OfACamcordersCardAreFilmsAlone) {
-    for (const char* file :
-         {"INDEX.BDM", "PLAYLIST/0.MPL", "CLIPINF/0.CPI", "AVCHDTN/THUMB.TDT", "STREAM/0.MTS"})
+TEST_F(OpenedFiles, OfACamerasCardAreFilmsAlone) {
+    for (const char* file : {"INDEX.BDM", "PLAYLIST/0.MPL", "CLIPINF/0.CPI", "AVCHDTN/THUMB.TDT",
+                             "STREAM/0.MTS", "STREAM/0.LRV", "STREAM/1.HEIC", "STREAM/1.AAE"})
         player.write("card/" + std::string(file), "HDMV0100");
     std::filesystem::rename(player.folder / "long.mkv", player.folder / "card/STREAM/0.MTS");
     auto mpv = start({"card"});
