@@ -8,9 +8,23 @@
 
 namespace qv::media {
 
+std::unexpected<Error> disk_silence() { return fail("the disk does not answer", ErrorKind::timed_out); }
+
 Result<> wanted_until_closing() {
     if (host::closing_token().stop_requested()) return fail("the player closes", ErrorKind::cancelled);
     return {};
+}
+
+bool DiskWatch::go_on(std::chrono::seconds patience) {
+    silent_from_ = net::time_after(patience);
+    return !is_given_up_;
+}
+
+Result<> DiskWatch::check() {
+    QV_TRY(wanted_until_closing());
+    if (net::now() < silent_from_.load()) return {};
+    is_given_up_ = true;
+    return disk_silence();
 }
 
 bool is_file_that_answers(const std::filesystem::path& path) {

@@ -9,9 +9,11 @@
 // read.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <functional>
+#include <memory>
 #include <utility>
 #include <variant>
 
@@ -23,8 +25,11 @@ namespace qv::media {
 
 inline constexpr std::chrono::seconds film_disk_timeout{10};  // a sleeping disk needs several to spin up
 
-// Never succeeds: it fails soon after `is_wanted` does, in its words, or else at the timeout with
 // "the disk does not answer".
+std::unexpected<Error> disk_silence();
+
+// Never succeeds: it fails soon after `is_wanted` does, in its words, or else at the timeout with
+// disk_silence.
 template <class Check>
 net::Task<Result<>> give_up_in_time(Check is_wanted, std::chrono::seconds timeout) {
     constexpr std::chrono::milliseconds check_interval{100};
@@ -32,7 +37,7 @@ net::Task<Result<>> give_up_in_time(Check is_wanted, std::chrono::seconds timeou
         co_await net::sleep_for(check_interval);
         QV_CO_TRY(is_wanted());
     }
-    co_return fail("the disk does not answer", ErrorKind::timed_out);
+    co_return disk_silence();
 }
 
 // The result of the work, or of give_up_in_time.
@@ -54,6 +59,30 @@ Result<> wanted_until_closing();
 template <class Function, class... Arguments>
 auto in_time(Function function, Arguments... arguments) {
     return answer_in_time(net::on_pool(std::move(function), std::move(arguments)...), wanted_until_closing);
+}
+
+// Tells whoever waits for work that reads through a film whether its disk still answers.
+class DiskWatch {
+public:
+    // For the work, before each read: the disk has answered until now, and has so long for the next time.
+    // False once nobody waits any more.
+    bool go_on(std::chrono::seconds patience = film_disk_timeout);
+    // For whoever waits: fails once the disk has let that time pass.
+    Result<> check();
+
+private:
+    std::atomic<net::Clock::time_point> silent_from_ = net::time_after(film_disk_timeout);
+    std::atomic<bool> is_given_up_ = false;
+};
+
+// The like of in_time for a function that may rightly take long: it is given up only once its disk has been
+// silent for ten seconds. It is called with a shared DiskWatch, to which it tells each read.
+template <class Function>
+auto while_disk_answers(Function function) {
+    const auto disk = std::make_shared<DiskWatch>();
+    return answer_in_time(
+        net::on_pool(std::move(function), disk), [disk] { return disk->check(); },
+        std::chrono::seconds::max());
 }
 
 // Whether there is such a file, once its disk has answered. A share may know a file and still be silent when

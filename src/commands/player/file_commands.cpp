@@ -68,23 +68,40 @@ Result<Json> release_hash(const fs::path& path) {
     return JsonObject{{"hash", fmt::format("{:016x}", found.hash)}, {"size", found.size}};
 }
 
-Result<> trash_file(media::MediaServices& media, const std::string& source) {
-    // First, so that nothing reads the file any more.
-    media.storyboard().stop(source);
-    media.forget_cached_thumbs_and_fingerprints(source);
-    const fs::path path = media::path_of_source(source).value_or(source);
+using Media = std::shared_ptr<media::MediaServices>;
+
+// Nothing reads the file any more then. Returns its path.
+Result<fs::path> release_file(const Media& media, const std::string& source) {
+    media->storyboard().stop(source);
+    media->forget_cached_thumbs_and_fingerprints(source);
+    fs::path path = media::path_of_source(source).value_or(source);
     if (!path.is_absolute()) return fail("not an absolute path");
     QV_TRY(const auto info, platform::file_info(path));
     if (info.kind != platform::FileKind::file) return fail("not a file");
+    static_cast<void>(media::is_file_that_answers(path));  // waits until it does
+    return path;
+}
+
+Result<> move_to_trash(const Media& media, const std::string& source, const fs::path& path) {
     const auto is_of_file = media::sources_under(source);  // which asks where the file lies
     const auto moved = platform::move_to_trash(path);
     if (moved) {
-        media.forget_copies(is_of_file, nullptr);
+        media->forget_copies(is_of_file, nullptr);
         return {};
     }
     if (moved.error().kind() == ErrorKind::cancelled)
         return fail("the move to the Recycle Bin was cancelled");
     return fail(fmt::format("the file was not moved to the Recycle Bin (error {})", moved.error().message()));
+}
+
+Result<> trash_file(const Media& media, const std::string& source) {
+    const auto is_wanted = [] { return Result<>(); };  // also while the player closes
+    QV_TRY(const fs::path path,
+           net::block_on(media::answer_in_time(net::on_pool(release_file, media, source), is_wanted)));
+    const auto moved =
+        net::block_on(media::answer_in_time(net::on_pool(move_to_trash, media, source, path), is_wanted));
+    if (moved || moved.error().kind() != ErrorKind::timed_out) return moved;
+    return fail("the disk does not answer, and may still move the file to the Recycle Bin");
 }
 
 void add_font_commands(Commands& commands) {
@@ -114,7 +131,7 @@ void add_file_commands(Commands& commands, const std::shared_ptr<windows::Player
     commands.implement("mpv", "externalTrackDirs", external_track_dirs);
     commands.implement("mpv", "releaseHash", in_time(release_hash));
     commands.implement("mpv", "trashFile",
-                       [media](const std::string& path) { return trash_file(*media, path); });
+                       [media](const std::string& path) { return trash_file(media, path); });
     commands.implement("mpv", "screenshotToClipboard", media::move_screenshot_to_clipboard);
     commands.implement("mpv", "openDialog", [player](bool multiple, bool folders) {
         host::Window* window = player->window;

@@ -1,12 +1,15 @@
 #include <filesystem>
+#include <memory>
 #include <string>
 #include <tuple>
 #include <utility>
 #include <vector>
 
+#include "net/runtime.h"
 #include "platform/machine.h"
 #include "src/media/commands/media_commands.h"
 #include "src/media/credits/credits.h"
+#include "src/media/disk_wait.h"
 #include "src/media/file_json.h"
 #include "src/media/probes/cover_art.h"
 #include "src/media/probes/crop_detection.h"
@@ -17,24 +20,37 @@
 namespace qv::media {
 namespace {
 
+using Disk = std::shared_ptr<DiskWatch>;
+
 // The command that answers a list of files, or of sources, with a list of what `probe` finds for each.
 template <class Probe, class File = std::tuple_element_t<0, typename host::Signature<Probe>::Arguments>>
 auto for_each(Probe probe) {
-    return [probe](const std::vector<File>& files) {
-        JsonArray answers;
-        for (const File& file : files) answers.push_back(to_json(probe(file)));
-        return Json(std::move(answers));
+    return [probe](std::vector<File> files) {
+        return net::block_on(while_disk_answers([probe, files = std::move(files)](const Disk& disk) {
+            JsonArray answers;
+            for (const File& file : files) {
+                if (!disk->go_on()) break;
+                answers.push_back(to_json(probe(file, {.disk = disk})));
+            }
+            return Json(std::move(answers));
+        }));
     };
 }
 
 Result<Json> crop_detect(const std::string& path, const std::optional<std::vector<double>>& positions) {
-    QV_TRY(const auto crop, detect_crop(path, positions.value_or(std::vector<double>())));
+    const auto detect = [path, at = positions.value_or(std::vector<double>())](const Disk& disk) {
+        return detect_crop(path, at, {.disk = disk});
+    };
+    QV_TRY(const auto crop, net::block_on(while_disk_answers(detect)));
     if (!crop) return Json();
     return JsonObject{{"x", crop->x}, {"y", crop->y}, {"w", crop->width}, {"h", crop->height}};
 }
 
 Result<Json> frame_step_probe(const std::string& path, double position) {
-    QV_TRY(const auto spacing, probe_frame_step(path, position));
+    const auto probe = [path, position](const Disk& disk) {
+        return probe_frame_step(path, position, {.disk = disk});
+    };
+    QV_TRY(const auto spacing, net::block_on(while_disk_answers(probe)));
     return JsonObject{{"start", spacing.start},
                       {"next", to_json(spacing.next)},
                       {"prev", to_json(spacing.previous)},
@@ -47,8 +63,8 @@ Json picture_shape(const std::filesystem::path& film) {
     return shape ? JsonArray{shape->width, shape->height} : Json();
 }
 
-Json track_number(const std::filesystem::path& song) {
-    const auto number = read_track_number(song);
+Json track_number(const std::filesystem::path& song, const ProbeLimits& limits) {
+    const auto number = read_track_number(song, limits);
     return number ? JsonArray{number->disc, number->track} : Json();
 }
 

@@ -147,8 +147,8 @@ Result<std::optional<CropRect>> measure_crop(MediaInput input, std::span<const d
 }  // namespace
 
 Result<std::optional<CropRect>> detect_crop(const std::string& source, std::span<const double> positions,
-                                            std::chrono::milliseconds idle_timeout) {
-    return with_probe_limits(source, idle_timeout, [&](const auto& guard) -> Result<std::optional<CropRect>> {
+                                            const ProbeLimits& limits) {
+    return with_probe_limits(source, limits, [&](const auto& guard) -> Result<std::optional<CropRect>> {
         QV_TRY(auto input, open_media_input(source, guard));
         return measure_crop(std::move(input), positions);
     });

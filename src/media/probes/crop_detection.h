@@ -1,7 +1,6 @@
 // Finds the black bars that a film is stored with.
 #pragma once
 
-#include <chrono>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -21,7 +20,7 @@ struct CropRect {
 // Measures the keyframes at the first 16 positions (in seconds), or at eight spread over the film when there
 // are none. Nothing when bars are absent, uncertain or implausible. Blocks; any thread.
 Result<std::optional<CropRect>> detect_crop(const std::string& source, std::span<const double> positions = {},
-                                            std::chrono::milliseconds idle_timeout = link_idle_timeout);
+                                            const ProbeLimits& limits = {});
 
 // "None", or "Some(Rect { x: 0, y: 140, w: 1920, h: 800 })".
 std::string crop_text(const std::optional<CropRect>& crop);

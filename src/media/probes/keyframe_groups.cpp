@@ -82,8 +82,8 @@ Result<KeyframeSpacing> measure_spacing(MediaInput& input, double position) {
 }  // namespace
 
 Result<KeyframeSpacing> probe_frame_step(const std::string& source, double position,
-                                         std::chrono::milliseconds idle_timeout) {
-    return with_probe_limits(source, idle_timeout, [&](const auto& guard) -> Result<KeyframeSpacing> {
+                                         const ProbeLimits& limits) {
+    return with_probe_limits(source, limits, [&](const auto& guard) -> Result<KeyframeSpacing> {
         QV_TRY(auto input, open_media_input(source, guard));
         return measure_spacing(input, position);
     });

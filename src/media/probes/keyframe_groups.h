@@ -1,7 +1,6 @@
 // How the keyframes lie around a position, which decides what stepping back by a frame costs.
 #pragma once
 
-#include <chrono>
 #include <optional>
 #include <string>
 
@@ -20,6 +19,6 @@ struct KeyframeSpacing {
 
 // Reads packets and decodes nothing. Blocks; any thread.
 Result<KeyframeSpacing> probe_frame_step(const std::string& source, double position,
-                                         std::chrono::milliseconds idle_timeout = link_idle_timeout);
+                                         const ProbeLimits& limits = {});
 
 }  // namespace qv::media

@@ -8,7 +8,6 @@
 #include "src/media/decode/media_input.h"
 #include "src/media/disk_wait.h"
 #include "src/media/media_source.h"
-#include "src/media/probes/probe_limits.h"
 
 namespace qv::media {
 namespace {
@@ -59,16 +58,20 @@ std::optional<double> known_duration(const MediaInput& input) {
     return std::nullopt;
 }
 
-Result<MediaInput> open_local_container(const std::filesystem::path& file) {
+Result<MediaInput> open_container(const std::string& source, const ProbeLimits& limits) {
+    return with_probe_limits(source, limits,
+                             [&](const auto& guard) { return open_media_header(source, guard); });
+}
+
+Result<MediaInput> open_local_container(const std::filesystem::path& file, const ProbeLimits& limits) {
     if (!lacks_url_scheme(file.native())) return fail("not a local file");
-    return open_media_header(file);
+    return open_container(file, limits);
 }
 
 }  // namespace
 
-std::optional<std::string> read_container_title(const std::string& source) {
-    const auto input = with_probe_limits(source, link_idle_timeout,
-                                         [&](const auto& guard) { return open_media_header(source, guard); });
+std::optional<std::string> read_container_title(const std::string& source, const ProbeLimits& limits) {
+    const auto input = open_container(source, limits);
     return input ? read_media_tag(input->context().metadata, "title") : std::nullopt;
 }
 
@@ -86,16 +89,16 @@ std::optional<ImageSize> read_picture_shape(const std::filesystem::path& film) {
     return std::nullopt;
 }
 
-std::optional<TrackNumber> read_track_number(const std::filesystem::path& song) {
-    const auto input = open_local_container(song);
+std::optional<TrackNumber> read_track_number(const std::filesystem::path& song, const ProbeLimits& limits) {
+    const auto input = open_local_container(song, limits);
     if (!input) return std::nullopt;
     const auto track = read_number_tag(*input, "track");
     if (!track) return std::nullopt;
     return TrackNumber{.disc = read_number_tag(*input, "disc").value_or(1), .track = *track};
 }
 
-std::optional<double> read_duration(const std::filesystem::path& file) {
-    auto input = open_local_container(file);
+std::optional<double> read_duration(const std::filesystem::path& file, const ProbeLimits& limits) {
+    auto input = open_local_container(file, limits);
     if (!input) return std::nullopt;
     if (const auto duration = known_duration(*input)) return duration;
     return input->probe_streams() ? known_duration(*input) : std::nullopt;

@@ -11,10 +11,11 @@
 #include <string_view>
 
 #include "src/media/color/rgb_image.h"
+#include "src/media/probes/probe_limits.h"
 
 namespace qv::media {
 
-std::optional<std::string> read_container_title(const std::string& source);
+std::optional<std::string> read_container_title(const std::string& source, const ProbeLimits& limits = {});
 
 // The size at which the first video stream is shown: stretched by its aspect ratio, and turned.
 // Nothing for a file whose disk is silent for ten seconds.
@@ -25,10 +26,11 @@ struct TrackNumber {
     std::uint32_t track = 0;
     bool operator==(const TrackNumber&) const = default;
 };
-std::optional<TrackNumber> read_track_number(const std::filesystem::path& song);
+std::optional<TrackNumber> read_track_number(const std::filesystem::path& song,
+                                             const ProbeLimits& limits = {});
 
 // In seconds. Probes the streams only where the header does not say it.
-std::optional<double> read_duration(const std::filesystem::path& file);
+std::optional<double> read_duration(const std::filesystem::path& file, const ProbeLimits& limits = {});
 
 // False when the text begins with a URL scheme of two or more characters; a drive letter is none.
 bool lacks_url_scheme(std::string_view text);

@@ -90,9 +90,9 @@ TEST_F(Probes, ALinkThatFallsSilentIsAnErrorAndNoHalfAnswer) {
         peer.send(whole.substr(0, whole.size() / 2));
         peer.read_to_end();
     });
-    constexpr std::chrono::milliseconds idle_timeout{300};
-    EXPECT_EQ(failure_of(detect_crop(server.url("/a.mkv"), {}, idle_timeout)), "the link took too long");
-    EXPECT_EQ(failure_of(probe_frame_step(server.url("/a.mkv"), 15, idle_timeout)), "the link took too long");
+    const ProbeLimits limits{.idle_timeout = std::chrono::milliseconds(300)};
+    EXPECT_EQ(failure_of(detect_crop(server.url("/a.mkv"), {}, limits)), "the link took too long");
+    EXPECT_EQ(failure_of(probe_frame_step(server.url("/a.mkv"), 15, limits)), "the link took too long");
 }
 
 // A list of durations takes up one thread, and whoever asked for it keeps what it says.
@@ -101,7 +101,7 @@ TEST_F(Probes, ASilentDiskHoldsUpNoCoverAndCostsNoDuration) {
         const std::string song = render("share/song.flac", "sine=d=2");
         test::SilentDisk share(folder / "share");
         share.fall_silent();
-        auto duration = std::async(std::launch::async, read_duration, song);
+        auto duration = std::async(std::launch::async, [&] { return read_duration(song); });
         auto picture = std::async(std::launch::async, [&] {
             auto shape = std::async(std::launch::async, read_picture_shape, song);
             return !read_cover_art(song).empty() || shape.get();
