@@ -93,6 +93,11 @@ std::string source_of_file(const std::filesystem::path& file) {
     return "file://" + percent_encode(file.native(), "-._~/");
 }
 
+std::string cached_name(std::string_view source) {
+    const auto path = path_of_source(source);
+    return path && path->is_absolute() ? source_of_file(*path) : std::string(source);
+}
+
 std::optional<std::filesystem::path> path_of_source(std::string_view source) {
     if (source.starts_with('/')) return source;
     if (take_prefix_ignoring_case(source, "file:")) {

@@ -29,6 +29,10 @@ std::string_view address_scheme(std::string_view text);
 // and so cannot pass through the interface. `file` is absolute.
 std::string source_of_file(const std::filesystem::path& file);
 
+// The one name by which caches keep a source: that of source_of_file for a file with an absolute path,
+// however it is addressed.
+std::string cached_name(std::string_view source);
+
 // The path that a source would be opened by: the source itself, be it relative, or what a "file:" address
 // names. Nothing for torrents and for addresses with "://".
 std::optional<std::filesystem::path> path_of_source(std::string_view source);

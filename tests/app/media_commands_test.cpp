@@ -51,7 +51,7 @@ TEST_F(MediaCommands, ThumbnailsKeepTheOrderOfTheirCallsAndGoWithTheFilm) {
         mpv.setPrivatePaths([], false, [], false, "");
 
         await mpv.thumbStart(here + "/none.mkv", 4);
-        await mpv.thumbStart(film, 4);
+        await mpv.thumbStart("file://" + film, 4);
         await until(() => files("thumbs"));
         await mpv.trashFile(film);
         tell(await files("thumbs"), await mpv.thumbGet(film, 0, false).catch(message));
@@ -97,7 +97,7 @@ TEST_F(MediaCommands, ProbesAnswerInTheirShapes) {
         tell(await mpv.containerTitles(both), await mpv.audioTrackNumbers(both), await mpv.audioDurations(both));
         const step = await mpv.frameStepProbe(bars, 0.5);
         tell({ ...step, ram: step.ram > 0 }, (await mpv.coverArt(bars)).length);
-        const intro = await mpv.introFind(here + "/1.wav", here + "/2.wav");
+        const intro = await mpv.introFind("file://" + here + "/1.wav", here + "/2.wav");
         tell(Math.round(intro.start / 10), Math.round(intro.end / 10), await files("intro"));
         tell(await mpv.introFind(film, bars), await mpv.creditsFind(film, [], []));
         await mpv.forgetThumbs(here + "/1.wav");

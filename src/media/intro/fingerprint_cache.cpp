@@ -3,6 +3,7 @@
 #include "platform/files.h"
 #include "platform/log.h"
 #include "src/media/intro/fingerprint_file.h"
+#include "src/media/media_source.h"
 #include "src/media/private_media.h"
 
 namespace qv::media {
@@ -67,7 +68,8 @@ void FingerprintCache::write_file(const FingerprintKey& key, SoundWindow window,
 }
 
 void FingerprintCache::remove(const CacheStore::Lock& /*lock*/, const std::string& source) {
-    for (const std::string& key_text : {source, source + std::string(torrent_part_suffix)}) {
+    const std::string name = cached_name(source);
+    for (const std::string& key_text : {name, name + std::string(torrent_part_suffix)}) {
         remove_cache_file(path_of(key_text, SoundWindow::opening));
         remove_cache_file(path_of(key_text, SoundWindow::ending));
         remove_temporaries_of(store_.folder(CacheKind::intro), key_text);

@@ -15,9 +15,9 @@ namespace {
 
 class LocalFileReading final : public FingerprintReading {
 public:
-    LocalFileReading(std::string source, std::filesystem::path file, const platform::FileInfo& info)
+    LocalFileReading(std::string name, std::filesystem::path file, const platform::FileInfo& info)
         : file_(std::move(file)),
-          key_{std::move(source), info.size,
+          key_{std::move(name), info.size,
                static_cast<std::uint64_t>(std::max<std::int64_t>(modified_nanoseconds(info), 0))} {}
 
     FingerprintKey key() const override { return key_; }
@@ -38,10 +38,10 @@ private:
 }  // namespace
 
 FingerprintSource local_file_source(const std::string& source) {
-    return {source, [source](SoundWindow) -> Result<std::unique_ptr<FingerprintReading>> {
+    return {cached_name(source), [source](SoundWindow) -> Result<std::unique_ptr<FingerprintReading>> {
                 const std::filesystem::path file = path_of_source(source).value_or(source);
                 QV_TRY(const auto info, with_context(platform::file_info(file), source));
-                return std::make_unique<LocalFileReading>(source, file, info);
+                return std::make_unique<LocalFileReading>(cached_name(source), file, info);
             }};
 }
 

@@ -24,7 +24,7 @@ std::optional<std::string> thumb_file_name(const std::string& source) {
     const auto film = platform::file_info(path_of_source(source).value_or(source));
     if (!film) return std::nullopt;
     SipHash13 key;
-    key.update(source).update("\xff").update_integer(film->size);
+    key.update(cached_name(source)).update("\xff").update_integer(film->size);
     const auto seconds = std::chrono::floor<std::chrono::seconds>(film->modified.time_since_epoch()).count();
     if (seconds >= 0) key.update_integer(static_cast<std::uint64_t>(seconds));
     key.update_integer(cells_version);

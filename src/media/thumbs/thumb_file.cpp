@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "src/media/cache/little_endian.h"
+#include "src/media/media_source.h"
 
 namespace qv::media {
 namespace {
@@ -33,7 +34,7 @@ std::uint32_t storyboard_cell_count(double duration, double spacing) {
 
 Bytes thumb_file_prefix(std::string_view source) {
     LittleEndianWriter writer;
-    writer.bytes(magic).counted<std::uint32_t>(source);
+    writer.bytes(magic).counted<std::uint32_t>(cached_name(source));
     return std::move(writer).finish();
 }
 
