@@ -98,6 +98,15 @@ std::string cached_name(std::string_view source) {
     return path && path->is_absolute() ? source_of_file(*path) : std::string(source);
 }
 
+std::string without_trackers(std::string_view source) {
+    if (!starts_with_ignoring_ascii_case(trim(source), "magnet:")) return std::string(source);
+    constexpr std::string_view name = "urn:btih:";
+    const std::string link = ascii_lower(percent_decode(source));
+    const auto begin = std::ranges::search(link, name).end();
+    const auto end = std::find(begin, link.end(), '&');
+    return "torrent:" + std::string(begin, end);
+}
+
 std::optional<std::filesystem::path> path_of_source(std::string_view source) {
     if (source.starts_with('/')) return source;
     if (take_prefix_ignoring_case(source, "file:")) {

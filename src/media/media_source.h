@@ -33,6 +33,10 @@ std::string source_of_file(const std::filesystem::path& file);
 // however it is addressed.
 std::string cached_name(std::string_view source);
 
+// A magnet link as "torrent:INFO_HASH", by which interfaces know its torrent: the address of a tracker may
+// hold a password. Any other source as it is.
+std::string without_trackers(std::string_view source);
+
 // The path that a source would be opened by: the source itself, be it relative, or what a "file:" address
 // names. Nothing for torrents and for addresses with "://".
 std::optional<std::filesystem::path> path_of_source(std::string_view source);

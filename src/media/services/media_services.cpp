@@ -4,12 +4,14 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <set>
 #include <utility>
 
 #include "base/text.h"
 #include "base/text_parsing.h"
 #include "platform/threads.h"
 #include "src/media/cache/link_marks.h"
+#include "src/media/media_source.h"
 
 namespace qv::media {
 
@@ -31,10 +33,14 @@ std::size_t remove_picked(CacheStore& store, const SourceFilter& filter, const R
            });
 }
 
-// Some records name a link by its marks alone. `names` are what the filter was made of.
-SourceFilter including_link_marks(const SourceFilter& filter, const std::vector<std::string>& names) {
-    return [filter, picks_marks = link_marks_filter(filter, names)](std::string_view source) {
-        return take_prefix(source, link_record) ? picks_marks(source) : filter(source);
+// Some records name a link by its marks alone, and a magnet link by its torrent. `names` are what the filter
+// was made of.
+SourceFilter including_links(const SourceFilter& filter, const std::vector<std::string>& names) {
+    std::set<std::string, std::less<>> torrents;
+    for (const std::string& name : names) torrents.insert(without_trackers(name));
+    return [filter, torrents, picks_marks = link_marks_filter(filter, names)](std::string_view source) {
+        if (take_prefix(source, link_record)) return picks_marks(source);
+        return filter(source) || torrents.contains(source);
     };
 }
 
@@ -114,7 +120,7 @@ void MediaServices::forget_thumbs_for_source(const std::filesystem::path& path) 
 std::size_t MediaServices::forget_under(const std::string& folder) {
     CacheStore::Lock(store).note_forgotten_source(folder);
     const SourceFilter filter = sources_under(folder);
-    const std::size_t count = remove_named(including_link_marks(filter, {folder}));
+    const std::size_t count = remove_named(including_links(filter, {folder}));
     const FileFilter is_of_moved_film =
         files_of_moved_films({.paths = {folder}});  // last, as it may take seconds
     if (forget_copies) forget_copies(filter, is_of_moved_film);
@@ -124,7 +130,7 @@ std::size_t MediaServices::forget_under(const std::string& folder) {
 std::size_t MediaServices::forget_private(PrivateMediaList list) {
     const SourceFilter filter = forgotten_source_filter(list);
     if (!filter) return 0;
-    const std::size_t count = remove_named(including_link_marks(filter, list.paths));
+    const std::size_t count = remove_named(including_links(filter, list.paths));
     const FileFilter is_of_moved_film = files_of_moved_films(std::move(list));  // likewise
     if (forget_copies) forget_copies(filter, is_of_moved_film);
     if (forget_places) forget_places(filter, is_of_moved_film);

@@ -4,8 +4,10 @@
 
 #include "base/json_record.h"
 #include "platform/files.h"
+#include "platform/open_file.h"
 #include "src/media/cache/link_marks.h"
 #include "src/media/free_name.h"
+#include "src/media/media_source.h"
 #include "src/media/wrapped_sources.h"
 
 namespace qv::media {
@@ -32,13 +34,26 @@ void remove_records_without_subtitle(const fs::path& folder) {
 std::vector<std::string> recorded_names(const std::vector<std::string>& sources) {
     std::vector<std::string> names;
     for (const std::string& source : sources) {
-        if (!may_name_link(source)) {
-            names.push_back(source);
+        if (source.starts_with(link_record) || !may_name_link(source)) {
+            names.push_back(without_trackers(source));
         } else if (const auto parts = wrapped_sources(source); parts && parts->empty()) {
             names.push_back(std::string(link_record) + link_marks(source));
         }
     }
     return names;
+}
+
+// Earlier versions kept links with their passwords. Written in place, a record keeps its labels, and others
+// can read it at any time.
+void renew_record(const fs::path& record) {
+    const std::string text = platform::read_file(record, max_record_bytes).value_or("");
+    const auto sources = read_json<std::vector<std::string>>(text);
+    if (!sources) return;
+    std::string renewed = write_json(to_json(recorded_names(*sources)));
+    renewed.resize(std::max(renewed.size(), text.size()), ' ');
+    if (renewed == text) return;
+    const auto file = platform::File::open(record, platform::OpenFor::writing);
+    if (file) static_cast<void>(file->write_at(0, renewed));  // the next run tries again
 }
 
 // A crash in between leaves a subtitle whose film nobody can tell, which goes with the next that is
@@ -64,6 +79,7 @@ Result<fs::path> SubtitleCache::save(std::string_view stem, const std::vector<st
     const CacheWrite write{.job = job, .sources = {sources.begin(), sources.end()}};
     Result<fs::path> saved = fail("private");
     store_.unless_refused(write, [&] {
+        renew_records();
         saved = write_with_record(folder, stem, sources, content);
         return saved.has_value();
     });
@@ -84,7 +100,16 @@ Result<fs::path> SubtitleCache::make_folder() {
     return *std::move(folder);
 }
 
+void SubtitleCache::renew_records() {
+    std::call_once(renewed_, [this] {
+        for (const platform::FolderEntry& entry :
+             platform::readable_entries(store_.folder(CacheKind::subtitles)))
+            if (is_record(entry.path)) renew_record(entry.path);
+    });
+}
+
 void SubtitleCache::remove_where(const CacheStore::Lock& /*lock*/, const SourceFilter& filter) {
+    renew_records();
     remove_cache_files(store_.folder(CacheKind::subtitles), [&](const fs::path& file) {
         const fs::path record = is_record(file) ? file : record_of(file);
         const auto sources =

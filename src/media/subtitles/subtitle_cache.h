@@ -5,11 +5,12 @@
 //     7.pt-BR.srt.sources   what its film is found by when that is forgotten, as a JSON array of texts
 //
 // The texts are sources. Of a link they hold its marks alone (src/media/cache/link_marks.h), behind
-// `link_record`.
+// `link_record`, and of a magnet link its info hash (without_trackers).
 #pragma once
 
 #include <cstddef>
 #include <filesystem>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -44,8 +45,11 @@ public:
 
 private:
     Result<std::filesystem::path> make_folder();
+    // Under the cache lock.
+    void renew_records();
 
     CacheStore& store_;
+    std::once_flag renewed_;
 };
 
 }  // namespace qv::media

@@ -2,6 +2,7 @@
 #include <chrono>
 #include <future>
 
+#include "base/json.h"
 #include "platform/clock.h"
 #include "src/media/media_source.h"
 #include "tests/media/media_fixture.h"
@@ -93,6 +94,32 @@ TEST_F(Forgetting, SubtitlesGoWithTheirFilms) {
     set_private_media({.paths = {"https://other.test"}});
     EXPECT_EQ(test::failure_of(save({"https://other.test/film.mkv"}, now)), "private");
     media.forget_private(private_media());
+    EXPECT_TRUE(cached(CacheKind::subtitles).empty());
+}
+
+TEST_F(Forgetting, NoSecretOfALinkIsKeptWithItsSubtitles) {
+    const std::string hash(40, 'a');
+    const std::string magnet = "magnet:?dn=Night&xt=urn:btih:" + hash + "&tr=https%3A%2F%2Ft.test%2Fsecret";
+    const std::string link = "https://ada:secret@site.test/film.mkv";
+    const auto save = [&](const std::string& stem, const std::string& source) {
+        return media.subtitles.save(stem, {source}, "Hello", {media.store.generation(), {}}).value();
+    };
+    // An earlier version has left these.
+    for (const std::string& source : {magnet, link})
+        write("cache/subtitles/" + source.substr(0, 5) + ".srt.sources", write_json(JsonArray{source}));
+    write("cache/subtitles/magne.srt", "Hello");
+    write("cache/subtitles/https.srt", "Hello");
+
+    for (const std::string& hidden : {magnet, "torrent:" + hash + "/"}) {
+        const auto saved = save("7.en", magnet);
+        EXPECT_EQ(files_naming("secret") + files_naming("Night"), 0);
+        media.forget_private({.paths = {"magnet:?xt=urn:btih:" + std::string(40, 'b')}});
+        EXPECT_TRUE(platform::path_exists(saved));
+        media.forget_private({.paths = {hidden}});
+        EXPECT_FALSE(platform::path_exists(saved)) << hidden;
+    }
+    EXPECT_EQ(cached(CacheKind::subtitles).size(), 2U);
+    media.forget_private({.paths = {"https://site.test"}});
     EXPECT_TRUE(cached(CacheKind::subtitles).empty());
 }
 
