@@ -444,20 +444,25 @@ function openWithFilm(all) {
 // In milliseconds, as in host/launches.cpp: whoever quits this soon after a launch has not seen yet what it opened. The
 // launch opens that in a window of its own then.
 const reactionTime = 500;
-let seenFilm = film;  // the last one before a launch …
-let unseenUntil = 0;  // … and until when what it opened counts as unseen
+let seenFilm = film;  // the last one before something else was opened, or one that broke off before the next …
+let unseenUntil = 0;  // … and until when what came then counts as unseen
 
-// A launch whose player closes at once opens a window itself.
-function openLater({ sources }) {
-    if (quits) return ui.close();
-    if (performance.now() > unseenUntil) seenFilm = film;
+// Whether what came then counts. In subtitles that were dropped in an archive, say, there is nothing to play.
+const isNextSeen = () =>
+    performance.now() > unseenUntil && !(film.place === undefined && property("idle-active", "flag"));
+
+function openNext(sources) {
+    if (isNextSeen()) seenFilm = film;
     unseenUntil = performance.now() + reactionTime;
     openWithFilm(sources);
 }
 
+// A launch whose player closes at once opens a window itself.
+const openLater = ({ sources }) => (quits ? ui.close() : openNext(sources));
+
 function openDropped({ addresses }) {
     const sources = addresses.map((address) => (address.startsWith("file:") ? pathOf(address) : address));
-    if (!quits) return openWithFilm(sources);
+    if (!quits) return openNext(sources);
     openWindow(sources).then((fault) => fault && console.error(fault));
 }
 
@@ -976,8 +981,9 @@ function formerPlace() {
     if (isAtEnd) return film.breaksOff || film.hasStopped || film.hasJumped ? place : undefined;
     if (hang) return undefined;
     if (property("time-pos", "double") === 0 && hasCover() && isUnheard()) return film.second ?? place;
-    const isNext = isToGoOn() && property("start") === "none" && property("path") === film.address;
-    if (isNext) return leftAt.get(film.address);
+    // Where a link's server allows no seeking, mpv knows no time before the first picture.
+    const isNext = isToGoOn() && property("path") === film.address;
+    if (isNext) return Number(property("start")) || leftAt.get(film.address);
     const second = property("time-pos", "double") ?? (film.opens ? 0 : NaN);
     if (second < 20 && film.restartedFrom) return film.restartedFrom;
     const isPastEnd = second >= (property("duration", "double") ?? Infinity) && viewerWaits();
@@ -1361,7 +1367,7 @@ const mayYetGoOn = () =>
 function returnToSeenFilm() {
     const { address } = seenFilm;
     const isLeft = film !== seenFilm || !isInList();
-    if (hang || performance.now() > unseenUntil || !isLeft || !leftAt.has(address)) return false;
+    if (hang || isNextSeen() || !isLeft || !leftAt.has(address)) return false;
     keepPlace();
     load(address, "replace", [], leftAt.get(address));
     return true;
@@ -1864,6 +1870,8 @@ function endFilm({ reason, ...payload }) {
         if (film.breaksOff && film.place > 20 && hasPlayed) {
             leftAt.set(film.address, film.place);
             brokenOff = film.address;
+            // Who quits in the next one's first 20 s may want the rest of this one. Both keep their places then.
+            if (!mayBeWhole()) [seenFilm, unseenUntil] = [film, performance.now() + 20000];
         }
         // Of a film that may be whole nothing lies behind the place to which the viewer has gone back. It may end there
         // before anybody has looked ahead.

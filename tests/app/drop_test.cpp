@@ -4,17 +4,18 @@
 #include <xcb/xcb.h>
 
 #include <array>
+#include <chrono>
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <thread>
 
 #include "platform/linux/x11.h"
-#include "tests/app/player.h"
+#include "tests/app/playback_fixture.h"
 #include "tests/support/eventually.h"
 #include "tests/support/film.h"
 #include "tests/support/mpv_remote.h"
 #include "tests/support/screen.h"
-#include "tests/support/virtual_display.h"
 
 namespace qv::app {
 namespace {
@@ -100,16 +101,11 @@ private:
     xcb_window_t window_ = xcb_generate_id(line_.get());
 };
 
-TEST(Drop, PlaysTheFilmsThatAreDraggedOntoTheWindow) {
-    const test::VirtualDisplay display;
-    test::Player player;
+using Drop = test::Playback;
+
+TEST_F(Drop, PlaysTheFilmsThatAreDraggedOntoTheWindow) {
     test::make_film(player.folder / "Noël 100%.mkv", "2");
-    player.environment.push_back(
-        {"QVUI_MPV_EXTRA", "ao=null;input-ipc-server=" + (player.folder / "socket").native()});
-    auto command = player.command({"-c", R"(exec "$0" 2>errors)", player.program.native()});
-    command.program = "/bin/sh";
-    const auto running = platform::start_program(command).value();
-    test::MpvRemote mpv(player.folder / "socket");
+    test::MpvRemote mpv = start({});
 
     FileManager files;
     const std::string dragged = "file://" + player.folder.native() + "/No%C3%ABl%20100%25.mkv\r\n";
@@ -153,6 +149,26 @@ TEST(Drop, PlaysTheFilmsThatAreDraggedOntoTheWindow) {
     const std::string film = player.folder.native() + "/Noël 100%.mkv";
     EXPECT_TRUE(drag_text(" " + film + "\n"));
     EXPECT_TRUE(test::eventually([&] { return mpv.property("playlist/0/filename") == Json(film); }));
+}
+
+TEST_F(Drop, OwnInterfaceKeepsThePlaceInAFilmThatMadeRoomForWhatCannotBePlayed) {
+    test::make_film(player.folder / "long.mkv", "120");
+    player.write("subtitles/words.srt", "1\n00:00:01,000 --> 00:02:00,000\nWords\n");
+    player.write("notes.pdf", "%PDF-1.4\n");
+    for (const std::string source : {"subtitles", "notes.pdf"}) {
+        test::MpvRemote mpv = start({"long.mkv"});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        mpv.command({"seek", 60, "absolute+exact"});
+        ASSERT_TRUE(plays_within(mpv, 60, 90));
+        const std::string address = "file://" + (player.folder / source).native() + "\r\n";
+        EXPECT_TRUE(FileManager().drag(address, test::Screen().wait_for_window()));
+        ASSERT_TRUE(test::eventually([&] { return mpv.property("idle-active") == Json(true); }));
+        std::this_thread::sleep_for(std::chrono::seconds(1));  // the viewer reads why
+        quit_with_capital_q();
+        mpv = start({"long.mkv"});
+        EXPECT_TRUE(plays_within(mpv, 60, 90)) << source;
+        quit_with_capital_q();
+    }
 }
 
 }  // namespace

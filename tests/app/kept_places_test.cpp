@@ -201,6 +201,31 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInTheFilmThatIsSeenWhereQFollowsAtOn
     }
 }
 
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInALinkThatHasBrokenOffBeforeTheNextFilm) {
+    test::make_film(player.folder / "long.mkv", "60");
+    player.write("data/config/mpv.conf", "stream-lavf-o=reconnect_delay_max=1\n");
+    const std::string whole = test::http_answer(200, player.text_of("long.mkv"));
+    test::StandInService server;
+    for (const std::string next : {"film.mkv", "gone.mkv"}) {
+        server.answer("/long.mkv", whole.substr(0, whole.size() / 2));
+        test::MpvRemote mpv = start({server.url("/long.mkv"), next});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        mpv.command({"seek", 24, "absolute+exact"});
+        ASSERT_TRUE(eventually([&] {
+            const std::string place = mpv.command({"expand-text", "${playlist-pos} ${idle-active}"}).text();
+            return place == "1 no" || place.ends_with("yes");
+        }));
+        std::this_thread::sleep_for(std::chrono::seconds(1));  // the viewer reads why
+        quit_with_capital_q();
+        server.serve_file("/long.mkv", player.folder / "long.mkv");
+        mpv = start({server.url("/long.mkv")});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        EXPECT_GT(mpv.number("time-pos"), 20) << next;
+        quit_with_capital_q();
+        std::filesystem::remove_all(player.folder / "data/mpv-home/watch_later");
+    }
+}
+
 TEST_F(KeptPlaces, OwnInterfaceBeginsAShorterRecordingThatHasTheNameOfALongerOne) {
     for (const std::string type : {"mkv", "ts"}) {
         const std::string today = "news/1." + type;
