@@ -66,7 +66,9 @@ net::Task<Result<TorrentAddInput>> download_torrent_file(net::HttpClient client,
 
 Result<DecodedAddInput> decode_torrent_file(Bytes bytes, const std::vector<std::string>& extra_trackers) {
     QV_TRY(Metainfo metainfo, decode_torrent_bytes(bytes));
-    metainfo.trackers.insert(metainfo.trackers.end(), extra_trackers.begin(), extra_trackers.end());
+    // BEP 27: no other tracker may learn of a private torrent.
+    if (!metainfo.info->is_private || metainfo.trackers.empty())
+        metainfo.trackers.insert(metainfo.trackers.end(), extra_trackers.begin(), extra_trackers.end());
     return DecodedAddInput{.info = std::move(metainfo.info),
                            .torrent_bytes = std::move(bytes),
                            .trackers = unique_tracker_urls(metainfo.trackers)};
@@ -99,11 +101,12 @@ net::Task<Result<DecodedAddInput>> resolve_magnet_link(const SessionCore& core, 
                            core.table->wait_for(query.info_hash));
     if (const auto* known = std::get_if<1>(&found)) {
         const TorrentShared& torrent = (*known)->shared();
-        co_return DecodedAddInput{.info = torrent.info,
-                                  .torrent_bytes = torrent.torrent_bytes,
-                                  .trackers = query.trackers,
-                                  .display_name = std::move(magnet.name),
-                                  .select_only = std::move(magnet.select_only)};
+        co_return DecodedAddInput{
+            .info = torrent.info,
+            .torrent_bytes = torrent.torrent_bytes,
+            .trackers = torrent.info->is_private ? (*known)->trackers() : query.trackers,
+            .display_name = std::move(magnet.name),
+            .select_only = std::move(magnet.select_only)};
     }
     QV_CO_TRY(ResolvedMagnet resolved, std::get<0>(std::move(found)));
 

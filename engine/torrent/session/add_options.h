@@ -39,7 +39,7 @@ struct TorrentAddOptions {
     std::shared_ptr<const StorageFactory> storage;    // null: the session's
 
     std::vector<Endpoint> initial_peers;
-    std::vector<std::string> extra_trackers;                // not used for a magnet link
+    std::vector<std::string> extra_trackers;                // not for magnet links and private torrents
     std::optional<net::Clock::duration> announce_interval;  // replaces what trackers ask for
 
     std::optional<std::size_t> live_peer_limit;  // nothing: the session's default

@@ -20,6 +20,9 @@ enum class Origin { caller, store };
 // How long a session's start waits for disks that may have gone silent.
 constexpr std::chrono::seconds restore_patience{1};
 
+// A film is often opened several times in a row, by several windows for instance.
+constexpr std::chrono::seconds shortest_search{15};
+
 // Puts the final selection and folder into the options.
 Result<> settle_files(const SessionCore& core, const DecodedAddInput& decoded, TorrentAddOptions& options) {
     if (!options.only_files) options.only_files = decoded.select_only;
@@ -69,12 +72,30 @@ Result<> start_new_torrent(const SessionCore& core, TorrentHandle& torrent, Deco
     return {};
 }
 
+// Another link to the torrent may know a tracker that still has peers, or a private one's new address. And
+// where no peer is left, whoever opens the torrent again need not wait for the next announce.
+void find_further_peers(const PeerFinder& finder, TorrentHandle& torrent,
+                        const std::vector<std::string>& trackers) {
+    const std::vector<std::string> added = torrent.update_trackers(trackers);
+    const bool is_private = torrent.info().is_private;
+    const TorrentStatsSnapshot stats = torrent.torrent_stats_snapshot();
+    if (!stats.live || stats.finished) return;
+    const bool is_worthwhile = stats.live->age > shortest_search || (is_private && !added.empty());
+    if (stats.live->peer_counts.live == 0 && is_worthwhile) {
+        torrent.search_anew(finder.peer_source_for_torrent(torrent));
+    } else if (!is_private) {
+        if (auto peers = finder.further_peer_source(torrent, added)) torrent.add_peers(*std::move(peers));
+    }
+}
+
 Result<TorrentAddResult> add_decoded_torrent(const SessionCore& core, TorrentTable::Editor& editor,
                                              DecodedAddInput decoded, const TorrentAddOptions& options,
                                              Origin origin) {
     const Id160 info_hash = decoded.info->info_hash;
-    if (auto same_hash = core.table->find(info_hash))
+    if (auto same_hash = core.table->find(info_hash)) {
+        find_further_peers(core.peer_finder, *same_hash, decoded.trackers);
         return TorrentAddResult{Kind::already_in_session, same_hash};
+    }
     if (auto same_id = options.requested_id ? core.table->find(*options.requested_id) : nullptr)
         return TorrentAddResult{Kind::already_in_session, same_id};
     if (origin == Origin::store && !editor.is_stored(*options.requested_id, info_hash)) {

@@ -55,7 +55,7 @@ std::set<Url> choose_trackers(const PeerQuery& query, const std::vector<Url>& se
         chosen.insert(own.front());
     } else {
         chosen.insert(own.begin(), own.end());
-        chosen.insert(session_trackers.begin(), session_trackers.end());
+        if (!query.is_further) chosen.insert(session_trackers.begin(), session_trackers.end());
     }
     std::erase_if(chosen, [](const Url& tracker) { return !TrackerClient::supports(tracker); });
     return chosen;
@@ -70,7 +70,7 @@ std::optional<PeerSource> PeerFinder::make_peer_source(const PeerQuery& query) c
         searches.emplace_back(net::spawn(net::run_under(token, std::move(search))));
     };
 
-    if (!query.is_private) {
+    if (!query.is_private && !query.is_further) {
         const auto port = query.announce ? announce_port : std::nullopt;
         if (dht) start(search_dht(dht::get_peers(dht, query.info_hash, port), found.sender));
         if (lsd) start(LocalDiscovery::search(lsd, query.info_hash, port, found.sender));
@@ -97,10 +97,18 @@ std::optional<PeerSource> PeerFinder::make_peer_source(const PeerQuery& query) c
 std::optional<PeerSource> PeerFinder::peer_source_for_torrent(const TorrentHandle& torrent) const {
     const TorrentShared& shared = torrent.shared();
     return make_peer_source({.info_hash = torrent.info_hash(),
-                             .trackers = shared.trackers,
+                             .trackers = torrent.trackers(),
                              .initial_peers = shared.options.initial_peers,
                              .announce_interval = shared.options.announce_interval,
                              .is_private = torrent.info().is_private});
+}
+
+std::optional<PeerSource> PeerFinder::further_peer_source(const TorrentHandle& torrent,
+                                                          std::vector<std::string> trackers) const {
+    return make_peer_source({.info_hash = torrent.info_hash(),
+                             .trackers = std::move(trackers),
+                             .announce_interval = torrent.shared().options.announce_interval,
+                             .is_further = true});
 }
 
 }  // namespace qv::engine

@@ -23,6 +23,7 @@ struct PeerQuery {
     std::optional<net::Clock::duration> announce_interval;
     bool is_private = false;  // BEP 27: trackers only
     bool announce = true;     // to the DHT and the local network; trackers always learn of us
+    bool is_further = false;  // beside a search that runs: these trackers only
 };
 
 struct PeerFinder {
@@ -39,6 +40,9 @@ struct PeerFinder {
     // Nothing when there is no way to find a peer. Any thread may call these.
     std::optional<PeerSource> make_peer_source(const PeerQuery& query) const;
     std::optional<PeerSource> peer_source_for_torrent(const TorrentHandle& torrent) const;
+    // From trackers that a running torrent was not started with.
+    std::optional<PeerSource> further_peer_source(const TorrentHandle& torrent,
+                                                  std::vector<std::string> trackers) const;
 };
 
 }  // namespace qv::engine

@@ -60,7 +60,8 @@ public:
     // --- Torrents -----------------------------------------------------------------------------------
 
     // A magnet link is first resolved from peers, which has no time limit: callers bring their own. A torrent
-    // with the same info hash, or the same id, is answered as `already_in_session`.
+    // with the same info hash, or the same id, is answered as `already_in_session`. One with the same hash
+    // also takes over the trackers, and looks for peers anew when it has none.
     net::Task<Result<TorrentAddResult>> add_torrent(TorrentAddInput input,
                                                     TorrentAddOptions options = TorrentAddOptions()) const;
 

@@ -1,5 +1,7 @@
 #include "engine/torrent/torrent_state/torrent_handle.h"
 
+#include <algorithm>
+
 #include "engine/torrent/formats/engine_error.h"
 #include "engine/torrent/formats/log_targets.h"
 #include "engine/torrent/torrent_state/initialization.h"
@@ -10,6 +12,8 @@
 #include "platform/log.h"
 
 namespace qv::engine {
+
+constexpr std::size_t max_trackers_of_later_links = 64;
 
 // Only a paused or live torrent has one.
 template <class Read>
@@ -35,6 +39,7 @@ TorrentHandle::TorrentHandle(TorrentShared shared, std::shared_ptr<TorrentStorag
       state_(
           InitializingTorrent{.storage = std::move(storage), .progress = std::make_shared<CheckProgress>()}),
       only_files_(std::move(only_files)),
+      trackers_(shared_->trackers),
       paused_(paused) {}
 
 TorrentHandle::~TorrentHandle() {
@@ -60,6 +65,11 @@ bool TorrentHandle::is_paused() const {
 FileSelection TorrentHandle::only_files() const {
     const std::scoped_lock lock(mutex_);
     return only_files_;
+}
+
+std::vector<std::string> TorrentHandle::trackers() const {
+    const std::scoped_lock lock(mutex_);
+    return trackers_;
 }
 
 TorrentStatsSnapshot TorrentHandle::torrent_stats_snapshot() const {
@@ -135,6 +145,37 @@ Result<> TorrentHandle::pause_torrent() {
     lock.unlock();
     take_paused_storage();
     return {};
+}
+
+void TorrentHandle::search_anew(std::optional<PeerSource> peers) {
+    const std::scoped_lock handover(handover_mutex_);
+    std::unique_lock lock(mutex_);
+    if (state_locked() != TorrentStateKind::live) return;
+    pause_live_locked();
+    lock.unlock();
+    take_paused_storage();
+    lock.lock();
+    go_live_locked(std::move(peers));
+}
+
+// The torrent's own trackers stay, however many a later link names. And such a link never pushes out those of
+// the one before.
+std::vector<std::string> TorrentHandle::update_trackers(const std::vector<std::string>& urls) {
+    const std::scoped_lock lock(mutex_);
+    std::vector<std::string> added = urls;
+    std::erase_if(added, [&](const std::string& url) { return std::ranges::count(trackers_, url) > 0; });
+    if (info().is_private) {
+        if (!urls.empty()) trackers_ = urls;
+        return added;
+    }
+    added.resize(std::min(added.size(), max_trackers_of_later_links / 2));
+    trackers_.insert(trackers_.end(), added.begin(), added.end());
+    const std::size_t limit = shared_->trackers.size() + max_trackers_of_later_links;
+    if (trackers_.size() > limit) {
+        const auto oldest = trackers_.begin() + static_cast<std::ptrdiff_t>(shared_->trackers.size());
+        trackers_.erase(oldest, oldest + static_cast<std::ptrdiff_t>(trackers_.size() - limit));
+    }
+    return added;
 }
 
 Result<> TorrentHandle::update_only_files(const std::set<std::size_t>& files) {
@@ -368,6 +409,10 @@ Result<AdmissionOutcome> TorrentHandle::admit_incoming_peer(IncomingPeerHandover
     const auto torrent = live();
     if (!torrent) return fail(EngineError::torrent_is_not_live);
     return engine::admit_incoming_peer(torrent, std::move(handover));
+}
+
+void TorrentHandle::add_peers(PeerSource peers) const {
+    if (const auto torrent = live()) start_external_peer_adder(torrent, std::move(peers));
 }
 
 }  // namespace qv::engine

@@ -54,6 +54,7 @@ public:
     // What the owner last asked for; an initializing torrent follows it when its check ends.
     bool is_paused() const;
     FileSelection only_files() const;
+    std::vector<std::string> trackers() const;  // valid URLs, each once
     TorrentStatsSnapshot torrent_stats_snapshot() const;
     // Fails unless the torrent is paused or live.
     Result<Bitfield> torrent_have_bitfield() const;
@@ -65,6 +66,11 @@ public:
     Result<> start_torrent(std::optional<PeerSource> peers, bool start_paused);
     // Ends all connections, or stops the check. Waits only for reads and writes that have begun.
     Result<> pause_torrent();
+    // Drops a live torrent's connections and searches, and begins anew with `peers`. Others see no pause.
+    void search_anew(std::optional<PeerSource> peers);
+    // For the next search: further ones of a public torrent, or all of a private one. Returns those that are
+    // new.
+    std::vector<std::string> update_trackers(const std::vector<std::string>& urls);
     // Makes exactly these files the ones to download. Refused while initializing.
     Result<> update_only_files(const std::set<std::size_t>& files);
     // Stops the torrent for good, in whatever state, and fails its streams. The files close when the returned
@@ -88,6 +94,8 @@ public:
 
     // Takes over an accepted connection, or closes it. Fails only when the torrent is not live.
     Result<AdmissionOutcome> admit_incoming_peer(IncomingPeerHandover handover);
+    // Until the next pause, besides those that it was started with.
+    void add_peers(PeerSource peers) const;
 
 private:
     struct InitializingTorrent {
@@ -155,6 +163,7 @@ private:
     mutable std::mutex mutex_;  // never held while the disk works
     TorrentState state_;
     FileSelection only_files_;
+    std::vector<std::string> trackers_;
     bool paused_;
 };
 

@@ -36,6 +36,7 @@ struct PeerCounts {
 
 // Counted since the torrent last went live.
 struct LiveStatsSnapshot {
+    std::chrono::nanoseconds age{};  // since then
     std::uint64_t verified_bytes = 0;
     std::uint64_t fetched_bytes = 0;  // verified or not
     std::uint64_t uploaded_bytes = 0;

@@ -163,7 +163,8 @@ net::Task<Result<TorrentPtr>> add_paused(SessionPtr session, SourcePtr source, f
                                             .only_files = std::vector<std::size_t>(),
                                             .output_folder = std::move(folder),
                                             .allow_overwrite = true,
-                                            .initial_peers = source->peers};
+                                            .initial_peers = source->peers,
+                                            .extra_trackers = source->trackers};
     QV_CO_TRY(const auto added, co_await session->add_torrent(source->document.bytes, options));
     QV_CO_TRY(co_await net::on_pool(restart_if_failed, added.torrent));
     co_return added.torrent;

@@ -37,10 +37,12 @@ net::Task<Result<ResolvedSource>> resolve_magnet(std::string link, RunningSessio
     ResolvedSource resolved{.kind = SourceKind::magnet};
     // The engine says what is wrong with a link that names no info hash.
     if (const auto magnet = engine::Magnet::parse(link); magnet && magnet->info_hash) {
-        auto kept = co_await net::on_pool(read_kept_metainfo, default_dir, *magnet->info_hash);
-        if (kept)
-            co_return ResolvedSource{
-                .kind = SourceKind::magnet, .document = *std::move(kept), .is_kept = true};
+        resolved.trackers = magnet->trackers;
+        if (auto kept = co_await net::on_pool(read_kept_metainfo, default_dir, *magnet->info_hash)) {
+            resolved.document = *std::move(kept);
+            resolved.is_kept = true;
+            co_return resolved;
+        }
         const SeedingRequest request{
             .info_hash = *magnet->info_hash,
             .trackers = magnet->trackers,

@@ -16,8 +16,9 @@ enum class SourceKind { magnet, address, file };
 struct ResolvedSource {
     SourceKind kind = SourceKind::file;
     TorrentDocument document;
-    bool is_kept = false;         // it came from the kept copy
-    std::vector<Endpoint> peers;  // that the link's trackers named
+    bool is_kept = false;               // it came from the kept copy
+    std::vector<Endpoint> peers;        // that the link's trackers named
+    std::vector<std::string> trackers;  // of the link; the document may lack them
 };
 
 // A text with "://" is the address of a .torrent file, and any other but a magnet link is its path. A link is

@@ -177,6 +177,47 @@ TEST_F(Sessions, ALinkIsSoughtTwiceAndAnAddressOnce) {
     EXPECT_EQ(*peer.connections, 2);
 }
 
+TEST_F(Sessions, AnotherLinkToATorrentBringsItsTrackersAlong) {
+    RUN_IN_OWN_NETWORK();
+    const test::Tracker deserted;
+    for (const bool is_live : {false, true}) {
+        SCOPED_TRACE(is_live);
+        const std::uint32_t seed = is_live ? 1 : 2;
+        const test::Swarm swarm({.seed = seed});
+        const AddedTorrent added =
+            open(file_of(test::TestTorrent({.trackers = {deserted.http_url()}, .seed = seed})));
+        ASSERT_EQ(added.info_hash, swarm.hash);
+        if (is_live) {
+            ASSERT_OK(net::block_on(module->torrents()->select_file_and_resume(swarm.hash, 0)));
+        }
+        open(swarm.link);
+        EXPECT_EQ(read(added.files[0]), swarm.torrent.file_content(0));
+    }
+}
+
+TEST_F(Sessions, WhoeverOpensATorrentWithoutPeersAgainHasItSearchedAnew) {
+    RUN_IN_OWN_NETWORK();
+    const net::TestRuntime runtime;
+    const auto timed = make_module();
+    const test::Tracker tracker;
+    const test::TestTorrent torrent({.trackers = {tracker.udp_url()}});
+    const std::string file = file_of(torrent);
+    const auto add_again = [&] { return net::block_on(add_torrent_from_source(timed, file, prefs)).value(); };
+    const AddedTorrent added = add_again();
+    timed->keep({.kept = {added.info_hash}});
+    ASSERT_OK(net::block_on(timed->torrents()->select_file_and_resume(added.info_hash, 0)));
+    net::block_on(net::sleep_for(1min));
+    const PeerThatHangsUp peer;
+    tracker.add_peer(added.info_hash, peer.address);
+    const auto earlier = tracker.announces().size();
+    for (int window = 0; window < 3; ++window) {
+        add_again();
+        net::block_on(net::sleep_for(3s));
+    }
+    EXPECT_GT(*peer.connections, 0);
+    EXPECT_EQ(tracker.announces().size(), earlier + 1);
+}
+
 TEST_F(Sessions, AfterAnOutageAViewerDoesNotWaitForTheBackOff) {
     RUN_IN_OWN_NETWORK();
     const net::TestRuntime runtime;

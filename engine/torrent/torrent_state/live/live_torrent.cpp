@@ -64,7 +64,8 @@ void LiveTorrent::spawn(const Endpoint& peer, std::string_view name, net::Task<R
 // --- Statistics -------------------------------------------------------------------------------------
 
 LiveStatsSnapshot LiveTorrent::stats_snapshot(std::uint64_t needed_bytes) const {
-    LiveStatsSnapshot stats{.verified_bytes = verified_bytes_,
+    LiveStatsSnapshot stats{.age = net::now() - began_,
+                            .verified_bytes = verified_bytes_,
                             .fetched_bytes = fetched_bytes_,
                             .uploaded_bytes = uploaded_bytes_,
                             .verified_pieces = verified_pieces_,

@@ -111,6 +111,7 @@ private:
     const std::shared_ptr<TorrentStorage> storage_;
     Owner owner_;
     const net::CancelToken token_;
+    const net::Clock::time_point began_ = net::now();
     const std::shared_ptr<const RateLimits> rate_limits_;
     const net::Sender<UploadRequest> upload_queue_;
     PeerTable peers_;

@@ -143,7 +143,11 @@ net::Task<Result<>> run_external_peer_adder(Torrent torrent, PeerSource source) 
 void start_peer_adders(const Torrent& torrent, net::Receiver<Endpoint> peer_queue,
                        std::optional<PeerSource> source) {
     torrent->spawn("peer_adder", run_peer_adder(torrent, std::move(peer_queue)));
-    if (source) torrent->spawn("external_peer_adder", run_external_peer_adder(torrent, *std::move(source)));
+    if (source) start_external_peer_adder(torrent, *std::move(source));
+}
+
+void start_external_peer_adder(const Torrent& torrent, PeerSource source) {
+    torrent->spawn("external_peer_adder", run_external_peer_adder(torrent, std::move(source)));
 }
 
 AdmissionOutcome admit_incoming_peer(const Torrent& torrent, IncomingPeerHandover handover) {

@@ -16,6 +16,7 @@ namespace qv::engine {
 // torrent's peer table, which feeds that queue.
 void start_peer_adders(const std::shared_ptr<LiveTorrent>& torrent, net::Receiver<Endpoint> peer_queue,
                        std::optional<PeerSource> source);
+void start_external_peer_adder(const std::shared_ptr<LiveTorrent>& torrent, PeerSource source);
 
 // Never waits. A connection that is not admitted is closed.
 AdmissionOutcome admit_incoming_peer(const std::shared_ptr<LiveTorrent>& torrent,

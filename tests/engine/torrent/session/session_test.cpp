@@ -224,6 +224,42 @@ TEST_F(SessionTest, APrivateTorrentFromAUrlIsAnnouncedToItsFirstTrackerOnly) {
     EXPECT_TRUE(others.announces().empty());
 }
 
+TEST_F(SessionTest, APrivateTorrentHasTheTrackerOfItsLatestFileAlone) {
+    const test::Tracker first;
+    const test::Tracker moved;
+    const test::Tracker strange;
+    const auto file_with = [](const test::Tracker& tracker) {
+        return TestTorrent({.trackers = {tracker.udp_url()}, .is_private = true}).torrent_bytes;
+    };
+    const TorrentAddOptions options{.extra_trackers = {strange.udp_url()}, .announce_interval = 10ms};
+    const auto session = start_session(folder.path());
+    add_torrent(*session, file_with(first), options);
+    const auto torrent = add_torrent(*session, file_with(moved), options);
+    EXPECT_EQ(torrent->trackers(), std::vector{moved.udp_url()});
+    ASSERT_TRUE(eventually([&] { return moved.announces().size() > 5; }));
+    const auto earlier = first.announces().size();
+    const auto now = moved.announces().size();
+    ASSERT_TRUE(eventually([&] { return moved.announces().size() > now + 5; }));
+    EXPECT_LE(first.announces().size(), earlier + 1);  // a "stopped"
+    EXPECT_TRUE(strange.announces().empty());
+}
+
+TEST_F(SessionTest, TheTrackersOfAHostileLinkPushOutNoneOfTheOthers) {
+    const auto session = start_session(folder.path());
+    const auto add_with = [&](std::vector<std::string> trackers) {
+        return add_torrent(*session, film.torrent_bytes,
+                           {.start_paused = true, .extra_trackers = std::move(trackers)});
+    };
+    const std::vector<std::string> good{"udp://127.0.0.1:9/own", "udp://127.0.0.1:9/another-links"};
+    for (const std::string& tracker : good) add_with({tracker});
+    std::vector<std::string> strange;
+    for (int i = 0; i < 1000; ++i) strange.push_back(fmt::format("udp://127.0.0.1:9/{}", i));
+    auto trackers = add_with(strange)->trackers();
+    EXPECT_LT(trackers.size(), 100U);
+    trackers.resize(good.size());
+    EXPECT_EQ(trackers, good);
+}
+
 TEST_F(SessionTest, AddsAtTheSameTimeGetDistinctIdsAndOneTorrentEach) {
     const auto session = start_session(folder.path(), stored_options());
     const auto [first, second, again] = net::block_on(net::join(session->add_torrent(film.torrent_bytes),

@@ -200,6 +200,28 @@ TEST_F(Lifecycle, KeepsItsPiecesOverAPause) {
     EXPECT_EQ(second->requests.size(), piece_count - 100);
 }
 
+TEST_F(Lifecycle, SearchesAnewWithoutLosingPiecesOrReaders) {
+    create(film);
+    start();
+    const auto first = connect_seeder({.stalls_after = 100});
+    run_for(1s);
+    auto stream = within(1s, torrent->open_torrent_file_stream(0)).value();
+    ASSERT_OK(stream.seek(-1, TorrentFileStream::SeekFrom::end));
+    const auto reading = net::spawn(stream.read(1));
+    // Another window that begins to read now must not resume the torrent.
+    bool is_paused = true;
+    *before_take = [&] { is_paused = torrent->is_paused(); };
+    PeerSource peers(net::Queue<Endpoint>().receiver);
+    peers.add_known({{test::peer_address}});
+    torrent->search_anew(std::move(peers));
+    EXPECT_FALSE(is_paused);
+
+    const auto second = answer_as_seeder();
+    EXPECT_TRUE(completes_within(5s));
+    EXPECT_EQ(second->requests.size(), piece_count - 100);
+    EXPECT_OK(net::block_on(reading.result()).value());
+}
+
 TEST_F(Lifecycle, RecordsNoPieceThatCannotBeBroughtToTheDisk) {
     create(film);
     start();
