@@ -21,9 +21,11 @@ constexpr auto turned_away_delay = 1s;
 // a moment, and the back-off would keep the reader waiting for many minutes after its return, or use itself
 // up.
 constexpr auto stranded_reader_delay = 15s;
+// The longest for all others meanwhile: the only seeder may have been away when the film was opened.
+constexpr auto longest_delay_for_reader = 1min;
 
-// Two rounds of dialling.
-constexpr std::size_t max_backlog_for_pex = 256;
+// Two rounds of dialling. Beyond them neither addresses from peer exchange nor early redials join the queue.
+constexpr std::size_t max_dial_backlog = 256;
 // Far above what honest swarms reach. Beyond it neither peer exchange nor visitors grow the table.
 constexpr std::size_t max_known_peers = 65536;
 
@@ -87,7 +89,7 @@ bool PeerTable::add_peer_if_not_seen(const Endpoint& address) {
 
 void PeerTable::add_exchanged_peer(const Endpoint& address) {
     const std::scoped_lock lock(mutex_);
-    if (dial_backlog_ >= max_backlog_for_pex || peers_.size() >= max_known_peers) return;
+    if (dial_backlog_ >= max_dial_backlog || peers_.size() >= max_known_peers) return;
     add_queued(unmapped(address));
 }
 
@@ -178,9 +180,14 @@ std::optional<net::Clock::duration> PeerTable::mark_dead(const LivePeerState& pe
     }
     const PeerCounters& counters = *entry->counters;
     if (death.hung_up && counters.errors == 1 && counters.fetched_bytes == 0) return turned_away_delay;
-    if (death.reader_waits && counts_.live == 0 && counters.outgoing_connections > 0)
-        return stranded_reader_delay;
+    const bool is_reader_stranded = death.reader_waits && counts_.live == 0;
+    if (is_reader_stranded && counters.outgoing_connections > 0) return stranded_reader_delay;
     const auto delay = entry->backoff.next();
+    if (is_reader_stranded && (!delay || *delay > longest_delay_for_reader) &&
+        dial_backlog_ < max_dial_backlog) {
+        entry->backoff.reset();
+        return longest_delay_for_reader;
+    }
     if (!delay) {
         platform::log_debug(live_log_target, "dropping peer, backoff exhausted peer={}",
                             peer.address().text());

@@ -246,6 +246,24 @@ TEST_F(Peers, RedialsWithABackOffAndGivesUpAfterADay) {
     EXPECT_EQ(table.counts(), PeerCounts{.seen = 1});
 }
 
+TEST_F(Peers, RedialsOneThatWasNeverThereEachMinuteForAReaderUnlessManyWait) {
+    net::Queue<Endpoint> queue;
+    PeerTable table(session, queue.sender);
+    table.add_peer_if_not_seen(peer_address);
+    const auto redial = [&] {
+        const auto peer =
+            table.mark_peer_connecting(peer_address, net::Queue<WriterRequest>().sender).value();
+        const auto delay = table.mark_dead(*peer, {.reader_waits = true});
+        table.requeue_if_dead(peer_address);
+        table.on_dequeued();
+        return delay.value();
+    };
+    for (int i = 0; i < 1000; ++i) ASSERT_LE(redial(), 1min) << i;
+    for (std::uint16_t port = 1; port <= 256; ++port) table.add_peer_if_not_seen({{10, 0, 0, 9}, port});
+    for (int i = 0; i < 4; ++i) redial();
+    EXPECT_GE(redial(), 1h);
+}
+
 TEST_F(Peers, DialsADeadPeerAgain) {
     create(show);
     start({peer_address});
