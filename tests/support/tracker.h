@@ -39,8 +39,10 @@ public:
         net::Clock::time_point time = net::now();
     };
 
-    explicit Tracker(const IpAddress& address = IpAddress::loopback_v4())
-        : Tracker(net::TcpListener::bind({address}).value(), net::UdpSocket::bind({address}).value()) {}
+    // `further` members, which sort between "interval" and "peers", go into each answer over HTTP.
+    explicit Tracker(const IpAddress& address = IpAddress::loopback_v4(), const std::string& further = "")
+        : Tracker(net::TcpListener::bind({address}).value(), net::UdpSocket::bind({address}).value(),
+                  further) {}
 
     std::string http_url() const { return fmt::format("http://{}/announce", http_.local().text()); }
     std::string udp_url() const { return fmt::format("udp://{}/announce", udp_address_.text()); }
@@ -69,10 +71,10 @@ private:
     };
     using SharedState = std::shared_ptr<platform::Locked<State>>;
 
-    Tracker(net::TcpListener listener, net::UdpSocket socket)
+    Tracker(net::TcpListener listener, net::UdpSocket socket, const std::string& further)
         : http_(std::move(listener),
-                [state = state_](net::IncomingRequest request) {
-                    return answer_http(state, std::move(request));
+                [state = state_, further](net::IncomingRequest request) {
+                    return answer_http(state, std::move(request), further);
                 }),
           udp_address_(socket.local()),
           udp_(net::spawn(serve_udp(state_, std::move(socket)))) {}
@@ -94,7 +96,8 @@ private:
         });
     }
 
-    static net::Task<Result<net::HttpAnswer>> answer_http(SharedState state, net::IncomingRequest request) {
+    static net::Task<Result<net::HttpAnswer>> answer_http(SharedState state, net::IncomingRequest request,
+                                                          std::string further) {
         if (takes_failure(state)) co_return net::HttpAnswer{.status = 500};
         std::map<std::string, std::string> query;
         const std::string text = request.target.substr(request.target.find('?') + 1);
@@ -107,8 +110,8 @@ private:
         if (!port || !left) co_return net::HttpAnswer{.status = 400};
         const Bytes peers =
             record(state, {hex(query["info_hash"]), {request.peer.address, *port}, query["event"], *left});
-        co_return net::HttpAnswer{.body = fmt::format("d8:intervali{}e5:peers{}:{}e", interval_seconds,
-                                                      peers.size(), ByteView(peers).text())};
+        co_return net::HttpAnswer{.body = fmt::format("d8:intervali{}e{}5:peers{}:{}e", interval_seconds,
+                                                      further, peers.size(), ByteView(peers).text())};
     }
 
     // BEP 15. Empty for a request that gets no answer.

@@ -20,10 +20,12 @@ std::shared_ptr<TorrentHandle> find_torrent(const std::weak_ptr<TorrentTable>& w
     return table ? table->find(info_hash) : nullptr;
 }
 
-net::Task<bool> becomes_whole(std::shared_ptr<TorrentHandle> torrent) {
+using Wait = net::Task<Result<>> (TorrentHandle::*)();
+
+net::Task<bool> happens(std::shared_ptr<TorrentHandle> torrent, Wait wait) {
     if (!torrent) co_return false;
-    const Result<> whole = co_await torrent->wait_until_whole();
-    co_return whole.has_value();
+    const Result<> happened = co_await (*torrent.*wait)();
+    co_return happened.has_value();
 }
 
 // What is left counts against the whole torrent, not the selection: a stream may ask for any piece, and a
@@ -76,12 +78,17 @@ std::optional<PeerSource> PeerFinder::make_peer_source(const PeerQuery& query) c
         if (lsd) start(LocalDiscovery::search(lsd, query.info_hash, port, found.sender));
     }
     if (tracker_client) {
+        const auto event = [&](Wait wait) {
+            return [torrents = table, hash = query.info_hash, wait] {
+                return happens(find_torrent(torrents, hash), wait);
+            };
+        };
         const TrackedTorrent torrent{
             .info_hash = query.info_hash,
             .stats = [torrents = table,
                       hash = query.info_hash] { return tracker_stats_for_info_hash(torrents, hash); },
-            .becomes_whole = [torrents = table,
-                              hash = query.info_hash] { return becomes_whole(find_torrent(torrents, hash)); },
+            .becomes_whole = event(&TorrentHandle::wait_until_whole),
+            .lacks_peers = event(&TorrentHandle::wait_until_stranded),
             .interval = query.announce_interval};
         for (const Url& tracker : choose_trackers(query, session_trackers)) {
             start(tracker_client->track(tracker, torrent, found.sender));

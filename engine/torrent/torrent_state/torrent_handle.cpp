@@ -294,7 +294,7 @@ void TorrentHandle::go_live_locked(std::optional<PeerSource> peers) {
     auto& paused = std::get<PausedTorrent>(state_);
     LiveTorrent::Owner owner{
         .streams = streams_,
-        .finished = state_changed_,
+        .changed = state_changed_,
         .on_fatal_error = [weak = weak_from_this()](const LiveTorrent& reporter, const Error& error) {
             const auto self = weak.lock();
             return self && self->on_fatal_error(reporter, error);
@@ -332,31 +332,42 @@ bool TorrentHandle::on_fatal_error(const LiveTorrent& reporter, const Error& err
 
 // --- Waiting ----------------------------------------------------------------------------------------
 
-net::Task<Result<>> TorrentHandle::wait_until(bool (*reached)(const ChunkTracker&)) {
+net::Task<Result<>> TorrentHandle::wait_until(std::function<bool()> reached) {
     const net::CancelToken session = session_token();
     for (;;) {
         auto changed = state_changed_.wait();
         {
             const std::scoped_lock lock(mutex_);
             if (const auto* failed = std::get_if<FailedTorrent>(&state_)) co_return fail(failed->error);
-            if (read_chunk_tracker_locked(reached).value_or(false)) co_return Result<>();
+            if (reached()) co_return Result<>();
         }
         if (session.is_cancelled()) co_return fail(EngineError::session_destroyed);
         co_await net::race(std::move(changed), session.cancelled());
     }
 }
 
+net::Task<Result<>> TorrentHandle::wait_for_pieces(bool (*reached)(const ChunkTracker&)) {
+    return wait_until([this, reached] { return read_chunk_tracker_locked(reached).value_or(false); });
+}
+
 net::Task<Result<>> TorrentHandle::wait_until_initialized() {
-    return wait_until([](const ChunkTracker&) { return true; });
+    return wait_for_pieces([](const ChunkTracker&) { return true; });
 }
 
 net::Task<Result<>> TorrentHandle::wait_until_completed() {
-    return wait_until([](const ChunkTracker& chunks) { return chunks.is_finished(); });
+    return wait_for_pieces([](const ChunkTracker& chunks) { return chunks.is_finished(); });
 }
 
 net::Task<Result<>> TorrentHandle::wait_until_whole() {
-    return wait_until([](const ChunkTracker& chunks) {
+    return wait_for_pieces([](const ChunkTracker& chunks) {
         return chunks.is_finished() && chunks.totals().selected == chunks.info().lengths.total_length();
+    });
+}
+
+net::Task<Result<>> TorrentHandle::wait_until_stranded() {
+    return wait_until([this] {
+        const auto* running = std::get_if<RunningTorrent>(&state_);
+        return running && running->live->has_stranded_reader();
     });
 }
 

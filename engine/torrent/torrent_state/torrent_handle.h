@@ -12,6 +12,7 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -86,6 +87,8 @@ public:
     net::Task<Result<>> wait_until_completed();
     // The same for the whole content. Waits on while a file is not selected.
     net::Task<Result<>> wait_until_whole();
+    // Until somebody reads what is not there yet while no peer is connected.
+    net::Task<Result<>> wait_until_stranded();
 
     // Fails unless the torrent is paused or live. Waits while the session has too many streams open.
     net::Task<Result<TorrentFileStream>> open_torrent_file_stream(std::size_t file_id);
@@ -134,7 +137,9 @@ private:
     static net::Task<Result<>> initialize_and_start(std::shared_ptr<TorrentHandle> self,
                                                     net::Task<Result<ChunkTracker>> check);
     Result<> finish_check(Result<ChunkTracker> checked);
-    net::Task<Result<>> wait_until(bool (*reached)(const ChunkTracker&));
+    // `reached` is called with `mutex_` held.
+    net::Task<Result<>> wait_until(std::function<bool()> reached);
+    net::Task<Result<>> wait_for_pieces(bool (*reached)(const ChunkTracker&));
     bool on_fatal_error(const LiveTorrent& reporter, const Error& error);
     std::shared_ptr<LiveTorrent> live() const;
     Result<std::shared_ptr<TorrentStorage>> current_storage() const;
@@ -155,7 +160,7 @@ private:
 
     const std::shared_ptr<const TorrentShared> shared_;
     const std::shared_ptr<StreamSet> streams_ = std::make_shared<StreamSet>();
-    net::Notify state_changed_;  // also when the download completes
+    net::Notify state_changed_;  // also when the download completes, or a reader is stranded
 
     // Held while the storage is opened or changes hands, which waits for the disk. Taken before `mutex_`.
     std::mutex handover_mutex_;

@@ -35,8 +35,9 @@ struct AnnounceRequest {
 };
 
 struct AnnounceResponse {
-    std::chrono::seconds interval{};  // as the tracker gave it: it may be 0, or years
-    std::vector<Endpoint> peers;      // none of them has port 0
+    std::chrono::seconds interval{};      // as the tracker gave it: it may be 0, or years
+    std::vector<Endpoint> peers;          // none of them has port 0
+    std::chrono::seconds min_interval{};  // never longer; 0 over UDP, and where there is none
 };
 
 // The error, an `access_denied`, for a tracker's own explanation, which may be any bytes.

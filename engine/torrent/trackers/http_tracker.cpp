@@ -68,8 +68,9 @@ Result<AnnounceResponse> parse_http_announce_response(ByteView body) {
     QV_TRY(const auto interval, root.optional<std::uint32_t>("interval"));
     QV_TRY(const auto min_interval, root.optional<std::uint32_t>("min interval"));
     AnnounceResponse response;
+    response.min_interval = std::chrono::seconds(min_interval.value_or(0));
     response.interval =
-        std::chrono::seconds(std::max(interval.value_or(default_interval_seconds), min_interval.value_or(0)));
+        std::max(std::chrono::seconds(interval.value_or(default_interval_seconds)), response.min_interval);
 
     QV_TRY(const auto peers, root.optional("peers"));
     if (peers) {

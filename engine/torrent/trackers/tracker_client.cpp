@@ -58,12 +58,16 @@ net::Task<> run_until(net::CancelToken end, net::Task<> task) {
     static_cast<void>(co_await net::run_under(std::move(end), std::move(task)));  // fails by ending
 }
 
-net::Task<> sleep_until_next(const TrackedTorrent& torrent, std::uint64_t left, net::Clock::time_point next) {
-    if (left > 0 && torrent.becomes_whole) {
-        const auto first = co_await net::race(net::sleep_until(next), torrent.becomes_whole());
-        if (first.index() == 0 || std::get<1>(first)) co_return;
+// Ends once `event` has happened, but not before `begin`, and at `end` at the latest. Returns whether it has.
+net::Task<bool> wait_for(std::function<net::Task<bool>()> event, net::Clock::time_point begin,
+                         net::Clock::time_point end) {
+    co_await net::sleep_until(begin);
+    if (event) {
+        const auto first = co_await net::race(net::sleep_until(end), event());
+        if (first.index() == 1 && std::get<1>(first)) co_return true;
     }
-    co_await net::sleep_until(next);
+    co_await net::sleep_until(end);
+    co_return false;
 }
 
 }  // namespace
@@ -142,6 +146,7 @@ net::Task<> TrackerClient::announce_repeatedly(std::shared_ptr<TrackerClient> se
                                                TrackedTorrent torrent, net::Sender<Endpoint> peers) {
     Registration registration(self, tracker, torrent);
     net::Backoff backoff(retry_delays);
+    std::chrono::seconds patience = min_interval;  // of a reader without a peer
     for (;;) {
         AnnounceRequest request{.info_hash = torrent.info_hash,
                                 .peer_id = self->peer_id_,
@@ -164,11 +169,16 @@ net::Task<> TrackerClient::announce_repeatedly(std::shared_ptr<TrackerClient> se
         registration.last_accepted = request;
         backoff.reset();
         const auto shortest = response->peers.empty() ? min_interval_without_peers : min_interval;
+        const auto soonest = net::time_after(std::max(patience, response->min_interval));
         const auto next = net::time_after(
             torrent.interval.value_or(std::clamp(response->interval, shortest, max_interval)));
         const std::size_t count = std::min(response->peers.size(), max_peers_per_announce);
         for (const Endpoint& peer : std::span(response->peers).first(count)) co_await peers.send(peer);
-        co_await sleep_until_next(torrent, request.left, next);
+        const auto is_whole = request.left > 0 ? torrent.becomes_whole : nullptr;
+        const auto first = co_await net::race(wait_for(is_whole, net::now(), next),
+                                              wait_for(torrent.lacks_peers, soonest, next));
+        const bool lacks_peers = first.index() == 1 && std::get<1>(first);
+        patience = lacks_peers ? 2 * patience : min_interval;
     }
 }
 

@@ -1,8 +1,8 @@
 // Keeps the trackers of a session's torrents informed, and passes on the peers that they name.
 //
 // Every tracker is announced to on its own: "started" at once, then at the interval that it asks for, after a
-// failure with a growing delay; "completed" as soon as the download has finished; and "stopped" when the
-// torrent has not been announced for a moment, or the session ends.
+// failure with a growing delay; sooner while a reader has no peer; "completed" as soon as the download has
+// finished; and "stopped" when the torrent has not been announced for a moment, or the session ends.
 #pragma once
 
 #include <atomic>
@@ -36,8 +36,10 @@ struct TrackedTorrent {
     Id160 info_hash;
     // Asked before each announce, on any thread. Nothing for a torrent that is not known yet, or no more.
     std::function<std::optional<TrackerStats>()> stats;
-    // Waits until nothing is left; false when that will not come. May be empty.
+    // These wait until nothing is left, and until somebody reads what no peer is there for; false when that
+    // will not come. They may be empty.
     std::function<net::Task<bool>()> becomes_whole;
+    std::function<net::Task<bool>()> lacks_peers;
     std::optional<net::Clock::duration> interval;  // replaces what the trackers ask for
 };
 

@@ -218,6 +218,25 @@ TEST_F(Sessions, WhoeverOpensATorrentWithoutPeersAgainHasItSearchedAnew) {
     EXPECT_EQ(tracker.announces().size(), earlier + 1);
 }
 
+TEST_F(Sessions, AReaderWithoutPeersDoesNotWaitForTheTrackersInterval) {
+    RUN_IN_OWN_NETWORK();
+    const net::TestRuntime runtime;
+    const auto timed = make_module();
+    const test::Tracker tracker;
+    const test::TestTorrent torrent({.trackers = {tracker.udp_url()}});
+    const AddedTorrent added = net::block_on(add_torrent_from_source(timed, file_of(torrent), prefs)).value();
+    timed->keep({.kept = {added.info_hash}});
+    const TorrentPtr read =
+        net::block_on(timed->torrents()->select_file_and_resume(added.info_hash, 0)).value();
+    net::block_on(net::sleep_for(10min));
+    EXPECT_EQ(tracker.announces().size(), 1U);
+    const PeerThatHangsUp peer;
+    tracker.add_peer(added.info_hash, peer.address);
+    const auto stream = net::block_on(read->open_torrent_file_stream(0)).value();
+    net::block_on(net::sleep_for(10s));
+    EXPECT_GT(*peer.connections, 0);
+}
+
 TEST_F(Sessions, AfterAnOutageAViewerDoesNotWaitForTheBackOff) {
     RUN_IN_OWN_NETWORK();
     const net::TestRuntime runtime;

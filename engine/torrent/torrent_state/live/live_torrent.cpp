@@ -127,6 +127,15 @@ void LiveTorrent::on_stream_opened(std::size_t file_id) {
     if (complete.value_or(true)) return;
     peers_.reconnect_not_needed_peers();
     notify_new_pieces();
+    notify_if_stranded();
+}
+
+bool LiveTorrent::has_stranded_reader() {
+    return has_readers() && peers_.counts().live == 0 && !is_finished_without_stream_demand();
+}
+
+void LiveTorrent::notify_if_stranded() {
+    if (has_stranded_reader()) owner_.changed.notify_all();
 }
 
 bool LiveTorrent::is_finished_without_stream_demand() {
@@ -261,7 +270,7 @@ void LiveTorrent::complete_piece(std::uint32_t piece, bool download_finished) {
     owner_.streams->wake_readers_of(piece, info().lengths);
     have_broadcast_.send(piece);
     if (!download_finished) return;
-    owner_.finished.notify_all();
+    owner_.changed.notify_all();
     if (!is_finished_without_stream_demand()) return;
     for (const auto& peer : peers_.live_peers()) {
         if (peer->is_seed(info().lengths)) dismiss(*peer);

@@ -27,7 +27,7 @@ public:
     // Its ties to the torrent's handle.
     struct Owner {
         std::shared_ptr<StreamSet> streams;
-        net::Notify finished;
+        net::Notify changed;  // the download is complete, or a reader is stranded
         // Stops the torrent with the error; false when it had stopped already. Called without any lock.
         std::function<bool(const LiveTorrent&, const Error&)> on_fatal_error;
     };
@@ -69,6 +69,9 @@ public:
     bool is_finished_without_stream_demand();
     // A stream is open.
     bool has_readers() const { return !owner_.streams->positions().empty(); }
+    // Somebody reads what is not there yet, and no peer is connected.
+    bool has_stranded_reader();
+    void notify_if_stranded();
 
     // Wakes the requesters that have nothing to do.
     void notify_new_pieces() { new_pieces_notify_.notify_all(); }

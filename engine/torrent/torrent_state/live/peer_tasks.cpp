@@ -48,6 +48,7 @@ void handle_peer_death(const Torrent& torrent, const LivePeerState& peer, const 
                    peer, {.hung_up = is_hang_up(outcome.error()), .reader_waits = torrent->has_readers()})) {
         torrent->spawn(peer.address(), "wait_for_peer", run_reconnect_task(torrent, peer.address(), *delay));
     }
+    torrent->notify_if_stranded();
 }
 
 PeerConnection describe_connection(const Torrent& torrent, const Peer& peer) {

@@ -264,6 +264,19 @@ TEST_F(Peers, RedialsOneThatWasNeverThereEachMinuteForAReaderUnlessManyWait) {
     EXPECT_GE(redial(), 1h);
 }
 
+TEST_F(Peers, TellsWhenAReaderHasNoPeerAnyMore) {
+    create(show);
+    start();
+    test::ScriptedPeer peer = connect_and_shake_hands();
+    const auto stream = within(1s, torrent->open_torrent_file_stream(0)).value();
+    const auto stranded = net::spawn(torrent->wait_until_stranded());
+    run_for(1s);
+    EXPECT_FALSE(stranded.is_finished());
+    peer.stream->close();
+    run_for(1s);
+    EXPECT_TRUE(stranded.is_finished());
+}
+
 TEST_F(Peers, DialsADeadPeerAgain) {
     create(show);
     start({peer_address});

@@ -3,6 +3,7 @@
 #include "engine/torrent/trackers/http_tracker.h"
 #include "engine/torrent/trackers/tracker_client.h"
 #include "engine/torrent/trackers/udp_tracker_packets.h"
+#include "net/on_pool.h"
 #include "net/test_runtime.h"
 #include "tests/support/results.h"
 #include "tests/support/tracker.h"
@@ -39,6 +40,7 @@ TEST(HttpTracker, ReadsEveryFormOfPeerList) {
         "6:peers618:\x20\1\0\0\0\0\0\0\0\0\0\0\0\0\0\1\1\0e\n"sv);
     ASSERT_OK(compact);
     EXPECT_EQ(compact->interval, 90s);
+    EXPECT_EQ(compact->min_interval, 90s);
     EXPECT_THAT(peer_texts(*compact), ElementsAre("1.2.3.4:80", "[2001::1]:256"));
 
     const auto listed = parse_http_announce_response(
@@ -64,7 +66,9 @@ TEST(UdpTracker, ReadsErrorsShortResponsesAndIpv6Peers) {
 
 struct Announcer {
     net::AbortOnDrop track(const std::string& url) {
-        const TrackedTorrent torrent{info_hash, [shared = stats] { return shared->get(); }};
+        const TrackedTorrent torrent{.info_hash = info_hash,
+                                     .stats = [shared = stats] { return shared->get(); },
+                                     .lacks_peers = lacks_peers};
         return net::AbortOnDrop(net::spawn(client->track(*Url::parse(url), torrent, peers.sender)));
     }
 
@@ -75,6 +79,7 @@ struct Announcer {
         UdpTrackerClient::start(net::UdpSocket::bind({IpAddress::loopback_v4()}).value(), session), session);
     std::shared_ptr<platform::Locked<TrackerStats>> stats =
         std::make_shared<platform::Locked<TrackerStats>>();
+    std::function<net::Task<bool>()> lacks_peers;
     net::Queue<Endpoint> peers;
 };
 
@@ -125,6 +130,39 @@ TEST(TrackerClient, TellsTheLastFiguresAtOnceWhenTheDownloadOrTheProcessEnds) {
     net::block_on(announcer.client->take_leave());
     EXPECT_LT(net::now() - start, 1s);
     EXPECT_EQ(story(tracker).back(), "stopped/5");
+}
+
+TEST(TrackerClient, AsksSoonerAndThenLessOftenWhileAReaderHasNoPeer) {
+    const net::TestRuntime runtime;
+    const test::Tracker tracker;
+    Announcer announcer;
+    announcer.lacks_peers = []() -> net::Task<bool> { co_return true; };
+    const auto start = net::now();
+    const auto tracking = announcer.track(tracker.udp_url());
+    net::block_on(net::sleep_for(35min));
+    std::vector<int> minutes;
+    for (const auto& announce : tracker.announces())
+        minutes.push_back(static_cast<int>((announce.time - start) / 1min));
+    EXPECT_THAT(minutes, ElementsAre(0, 1, 3, 7, 15, 31));
+}
+
+TEST(TrackerClient, AsksNoSoonerThanTheTrackerAllows) {
+    const net::TestRuntime runtime;
+    const test::Tracker tracker(IpAddress::loopback_v4(), "12:min intervali1200e");
+    Announcer announcer;
+    announcer.lacks_peers = []() -> net::Task<bool> { co_return true; };
+    const auto tracking = announcer.track(tracker.http_url());
+    // The clock does not wait for libcurl's thread, but for this one.
+    const auto count_after = [&](net::Clock::duration time) {
+        net::block_on(net::sleep_for(time));
+        return net::block_on(net::on_pool([&] {
+            std::this_thread::sleep_for(100ms);
+            return tracker.announces().size();
+        }));
+    };
+    EXPECT_EQ(count_after(0s), 1U);
+    EXPECT_EQ(count_after(19min), 1U);
+    EXPECT_EQ(count_after(2min), 2U);
 }
 
 TEST(TrackerClient, KeepsAskingASilentTrackerLessAndLessOften) {
