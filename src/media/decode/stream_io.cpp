@@ -10,6 +10,7 @@ namespace qv::media {
 namespace {
 
 constexpr int buffer_size = 65536;
+constexpr std::size_t max_piece = std::size_t{1} << 20;
 constexpr std::int64_t max_offset = std::numeric_limits<std::int64_t>::max();
 
 }  // namespace
@@ -37,15 +38,24 @@ StreamIo::~StreamIo() {
     libav().avio_context_free(&context_);
 }
 
+// A large packet or attachment is wanted in one piece, which may take a slow disk a minute. If a part of it
+// cannot be read, all of it fails: half a picture is none.
 int StreamIo::read(void* opaque, std::uint8_t* buffer, int size) {
     auto& io = *static_cast<StreamIo*>(opaque);
-    if (io.interrupt_.callback(io.interrupt_.opaque) != 0) return AVERROR_EXIT;
     const auto wanted = static_cast<std::size_t>(std::min<std::int64_t>(size, max_offset - io.position_));
-    const auto count = io.stream_->read_at(static_cast<std::uint64_t>(io.position_), {buffer, wanted});
-    if (!count) return AVERROR(count.error().system_code() != 0 ? count.error().system_code() : EIO);
-    if (*count == 0) return AVERROR_EOF;
-    io.position_ += static_cast<std::int64_t>(*count);
-    return static_cast<int>(*count);
+    std::size_t done = 0;
+    for (bool is_whole = true; is_whole && done < wanted;) {
+        if (io.interrupt_.callback(io.interrupt_.opaque) != 0) return AVERROR_EXIT;
+        const std::size_t piece = std::min(wanted - done, max_piece);
+        const auto count =
+            io.stream_->read_at(static_cast<std::uint64_t>(io.position_) + done, {buffer + done, piece});
+        if (!count) return AVERROR(count.error().system_code() != 0 ? count.error().system_code() : EIO);
+        done += *count;
+        is_whole = *count == piece;
+    }
+    if (done == 0) return AVERROR_EOF;
+    io.position_ += static_cast<std::int64_t>(done);
+    return static_cast<int>(done);
 }
 
 std::int64_t StreamIo::seek(void* opaque, std::int64_t offset, int whence) {

@@ -11,7 +11,7 @@ namespace qv::media {
 
 class StreamIo {
 public:
-    // `interrupt` is asked before each read.
+    // `interrupt` is asked before each read, of 1 MiB at most.
     static Result<std::unique_ptr<StreamIo>> make(std::unique_ptr<InputStream> stream,
                                                   AVIOInterruptCB interrupt);
     ~StreamIo();

@@ -75,6 +75,21 @@ TEST_F(MediaInputs, TheDeadlineEndsTheWaitForASilentServer) {
     EXPECT_EQ(guard->verdict(), ReadVerdict::late);
 }
 
+TEST_F(MediaInputs, TheGuardIsAskedAllThroughALargePacket) {
+    const std::string path = render("large.mkv", "testsrc2=s=1920x1080:d=1:r=1", {"-c:v", "rawvideo"});
+    int questions = 0;
+    const auto ask = [&] {
+        ++questions;
+        return false;
+    };
+    auto input = open_media_header(path, std::make_shared<ReadGuard>(ReadLimits{.cancelled = ask}));
+    ASSERT_OK(input);
+    questions = 0;
+    const AVPacket* packet = input->read_packet().value();
+    ASSERT_GT(packet->size, 3'000'000);
+    EXPECT_GE(questions, 3);
+}
+
 // A playlist whose segments lie in a folder.
 class PlaylistStream final : public InputStream {
 public:
