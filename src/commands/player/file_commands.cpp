@@ -70,10 +70,8 @@ Result<Json> release_hash(const fs::path& path) {
 
 using Media = std::shared_ptr<media::MediaServices>;
 
-// Nothing reads the file any more then. Returns its path.
-Result<fs::path> release_file(const Media& media, const std::string& source) {
-    media->storyboard().stop(source);
-    media->forget_cached_thumbs_and_fingerprints(source);
+// The path of a file whose disk answers.
+Result<fs::path> find_file(const std::string& source) {
     fs::path path = media::path_of_source(source).value_or(source);
     if (!path.is_absolute()) return fail("not an absolute path");
     QV_TRY(const auto info, platform::file_info(path));
@@ -96,8 +94,12 @@ Result<> move_to_trash(const Media& media, const std::string& source, const fs::
 
 Result<> trash_file(const Media& media, const std::string& source) {
     const auto is_wanted = [] { return Result<>(); };  // also while the player closes
-    QV_TRY(const fs::path path,
-           net::block_on(media::answer_in_time(net::on_pool(release_file, media, source), is_wanted)));
+    auto found = net::block_on(media::answer_in_time(net::on_pool(find_file, source), is_wanted));
+    if (!found && found.error().kind() == ErrorKind::timed_out) return fail(found.error());
+    // Nothing reads the file any more then. A preview that is being made of it may take long.
+    media->storyboard().stop(source);
+    media->forget_cached_thumbs_and_fingerprints(source);
+    QV_TRY(const fs::path path, std::move(found));
     const auto moved =
         net::block_on(media::answer_in_time(net::on_pool(move_to_trash, media, source, path), is_wanted));
     if (moved || moved.error().kind() != ErrorKind::timed_out) return moved;

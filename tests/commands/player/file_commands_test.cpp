@@ -2,9 +2,18 @@
 
 #include <fmt/core.h>
 #include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/ioctl.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <chrono>
+#include <cstddef>
+#include <filesystem>
 #include <future>
+#include <iterator>
 #include <string>
 #include <thread>
 #include <utility>
@@ -15,6 +24,7 @@
 #include "src/media/private_media.h"
 #include "src/media/services/media_services.h"
 #include "tests/support/eventually.h"
+#include "tests/support/film.h"
 #include "tests/support/fresh_process.h"
 #include "tests/support/interface.h"
 #include "tests/support/silent_disk.h"
@@ -127,6 +137,61 @@ TEST(FileCommands, AnswerAsInterfacesExpect) {
                   R"(["the disk does not answer, and may still move the file to the Recycle Bin"])");
         disk.answer();
         EXPECT_TRUE(test::eventually([&] { return !platform::path_exists(home / "a.mkv"); }));
+    });
+}
+
+// From now on, whatever this thread and those that it starts read of a film takes a tenth of a second each
+// time.
+void slow_down_disks() {
+    std::promise<int> questions;
+    std::thread([given = questions.get_future()]() mutable {
+        const int listener = given.get();
+        for (seccomp_notif question{}; ::ioctl(listener, SECCOMP_IOCTL_NOTIF_RECV, &question) == 0;
+             question = {}) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            seccomp_notif_resp go_on{.id = question.id, .flags = SECCOMP_USER_NOTIF_FLAG_CONTINUE};
+            ::ioctl(listener, SECCOMP_IOCTL_NOTIF_SEND, &go_on);
+        }
+    }).detach();
+    sock_filter steps[] = {BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+                           BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_pread64, 0, 3),
+                           BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, args[2])),
+                           BPF_JUMP(BPF_JMP | BPF_JGE | BPF_K, 32'768, 0, 1),
+                           BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_USER_NOTIF),
+                           BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW)};
+    const sock_fprog filter{std::size(steps), steps};
+    ::prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0);
+    questions.set_value(static_cast<int>(
+        ::syscall(SYS_seccomp, SECCOMP_SET_MODE_FILTER, SECCOMP_FILTER_FLAG_NEW_LISTENER, &filter)));
+}
+
+TEST(FileCommands, DeletingAFilmWaitsForItsPreviewOnASlowDisk) {
+    test::run_in_fresh_process([] {
+        const test::TemporaryFolder home;
+        const test::TemporaryVariable trash("XDG_DATA_HOME", home.path().native());
+        const test::TemporaryVariable disk_of_trash("HOME", home.path().native());
+        const auto film = home / "film.mkv";
+        test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x240:r=10:d=8,noise=alls=60:allf=t", "-c:v",
+                          "mpeg4", "-q:v", "2", "-g", "900", "-sc_threshold", "1000000000", "-fs", "1500000",
+                          film});
+
+        slow_down_disks();
+        const auto media = std::make_shared<media::MediaServices>(home / "cache");
+        media->forget_copies = [](const auto&, const auto&) {};
+        Commands commands;
+        add_file_commands(commands, windows::new_player_state({}, false, {}), media);
+        test::TestInterface interface(std::move(commands).modules().value());
+        auto preview = std::async(std::launch::async, [&] {
+            return media->storyboard().get_thumb_image(media->storyboard().request(film), 8,
+                                                       media::Precision::exact);
+        });
+        std::this_thread::sleep_for(std::chrono::seconds(2));
+        interface.run("native('mpv').trashFile('" + film.native() +
+                      "').catch(({ message }) => message).then((answer) => (globalThis.answer = [answer]))");
+        EXPECT_TRUE(preview.get());
+        EXPECT_TRUE(test::eventually([&] { return interface.run("return globalThis.answer") != "null"; }));
+        EXPECT_EQ(interface.run("return answer"), "[null]");
+        EXPECT_FALSE(platform::path_exists(film));
     });
 }
 
