@@ -83,9 +83,11 @@ void add_analysis_commands(commands::Commands& commands, const std::shared_ptr<M
     commands.implement_in_two_steps(
         "mpv", "introFind", [media](const std::string& path, const std::string& neighbour) {
             return [media, path, neighbour, began = media->store.generation()]() -> Result<Json> {
-                QV_TRY(const auto shared,
-                       find_shared_intro(media->fingerprints, local_file_source(path),
-                                         local_file_source(neighbour), SoundWindow::opening, began));
+                const auto find = [=](const Disk& disk) {
+                    return find_shared_intro(media->fingerprints, local_file_source(path, disk),
+                                             local_file_source(neighbour, disk), SoundWindow::opening, began);
+                };
+                QV_TRY(const auto shared, net::block_on(while_disk_answers(find)));
                 return serialize_time_range(shared ? std::optional(shared->range) : std::nullopt);
             };
         });
@@ -93,11 +95,17 @@ void add_analysis_commands(commands::Commands& commands, const std::shared_ptr<M
         "mpv", "creditsFind",
         [media](std::string path, std::vector<std::filesystem::path> subtitles,
                 std::vector<std::string> neighbours) {
-            const CreditsRequest request{std::move(path), std::move(subtitles), std::move(neighbours)};
-            return [media, request, began = media->store.generation()]() -> Result<Json> {
-                QV_TRY(const auto credits, find_credits_start(media->fingerprints, request, began));
-                return serialize_time_range(credits);
-            };
+            CreditsRequest request{std::move(path), std::move(subtitles), std::move(neighbours)};
+            return
+                [media, request = std::move(request), began = media->store.generation()]() -> Result<Json> {
+                    const auto find = [=](const Disk& disk) {
+                        CreditsRequest watched = request;
+                        watched.disk = disk;
+                        return find_credits_start(media->fingerprints, watched, began);
+                    };
+                    QV_TRY(const auto credits, net::block_on(while_disk_answers(find)));
+                    return serialize_time_range(credits);
+                };
         });
 }
 

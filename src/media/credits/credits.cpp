@@ -7,11 +7,13 @@
 #include "platform/threads.h"
 #include "src/media/credits/picture_scan.h"
 #include "src/media/intro/audio_fingerprint.h"
+#include "src/media/media_source.h"
 
 namespace qv::media {
 namespace {
 
 constexpr std::chrono::seconds scan_timeout{15};
+constexpr std::chrono::seconds scan_patience = scan_timeout + film_disk_timeout;  // for a read under way
 // A shared ending reaches to the film's end when dark credits, or that end, follow within so many seconds.
 constexpr double max_gap_to_dark_credits = 8;
 constexpr double max_gap_to_end = 45;
@@ -20,8 +22,9 @@ constexpr int commas_before_packet_text = 8;
 std::optional<TimeRange> shared_ending(FingerprintCache& cache, const CreditsRequest& request,
                                        CacheGeneration began) {
     for (const std::string& neighbour : request.neighbours) {
-        const auto shared = find_shared_intro(cache, local_file_source(request.path),
-                                              local_file_source(neighbour), SoundWindow::ending, began);
+        const auto shared =
+            find_shared_intro(cache, local_file_source(request.path, request.disk),
+                              local_file_source(neighbour, request.disk), SoundWindow::ending, began);
         if (shared && *shared) return (*shared)->range;  // one that cannot be compared is passed over
     }
     return std::nullopt;
@@ -66,9 +69,11 @@ Result<> add_embedded_cues(MediaInput& input, double from, std::vector<SubtitleC
 Result<std::vector<SubtitleCue>> all_cues(MediaInput& input, const CreditsRequest& request, double from) {
     std::vector<SubtitleCue> cues;
     for (const auto& path : request.subtitles) {
+        request.disk->go_on(scan_patience);
         QV_TRY(const auto of_file, read_subtitle_cues(path));
         cues.insert(cues.end(), of_file.begin(), of_file.end());
     }
+    request.disk->go_on(scan_patience);
     QV_TRY(add_embedded_cues(input, from, cues));
     return cues;
 }
@@ -89,6 +94,9 @@ Result<std::optional<TimeRange>> find_credits_start(FingerprintCache& cache, con
                                                     CacheGeneration began) {
     const platform::BackgroundMode background;
     auto shared = shared_ending(cache, request, began);
+    request.disk->go_on();
+    static_cast<void>(is_file_that_answers(path_of_source(request.path).value_or(request.path)));
+    if (!request.disk->go_on(scan_patience)) return disk_silence();
     QV_TRY(auto input,
            open_media_input(request.path, std::make_shared<ReadGuard>(ReadLimits{.deadline = scan_timeout})));
     QV_TRY(const auto dark_start, dark_credits_start(input, request));

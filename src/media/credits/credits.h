@@ -5,11 +5,13 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "base/result.h"
+#include "src/media/disk_wait.h"
 #include "src/media/intro/shared_intro.h"
 
 namespace qv::media {
@@ -18,6 +20,7 @@ struct CreditsRequest {
     std::string path;
     std::vector<std::filesystem::path> subtitles;  // the film's own text streams are read anyway
     std::vector<std::string> neighbours;           // other episodes; the first that shares an ending counts
+    std::shared_ptr<DiskWatch> disk = std::make_shared<DiskWatch>();  // of whoever waits for the answer
 };
 
 // Blocks, in background mode, for the comparisons and then for at most 15 s. Any thread.

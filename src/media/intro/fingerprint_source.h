@@ -8,6 +8,7 @@
 
 #include "base/result.h"
 #include "src/media/decode/media_input.h"
+#include "src/media/disk_wait.h"
 #include "src/media/intro/fingerprint.h"
 
 namespace qv::media {
@@ -42,7 +43,8 @@ struct FingerprintSource {
     std::function<Result<std::unique_ptr<FingerprintReading>>(SoundWindow)> begin_reading;
 };
 
-// `source` is the file's path or "file:" address.
-FingerprintSource local_file_source(const std::string& source);
+// `source` is the file's path or "file:" address. `disk` belongs to whoever waits for the search.
+FingerprintSource local_file_source(const std::string& source,
+                                    std::shared_ptr<DiskWatch> disk = std::make_shared<DiskWatch>());
 
 }  // namespace qv::media

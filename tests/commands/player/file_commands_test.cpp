@@ -106,6 +106,8 @@ TEST(FileCommands, AnswerAsInterfacesExpect) {
             {"containerTitles([film])", silence},
             {"audioTrackNumbers([film])", silence},
             {"audioDurations([film])", silence},
+            {"introFind(film, film + 2)", silence},
+            {"creditsFind(film, [], [])", silence},
             {"trashFile(film)", silence},
         };
         disk.fall_silent();
