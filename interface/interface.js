@@ -447,9 +447,12 @@ const reactionTime = 500;
 let seenFilm = film;  // the last one before something else was opened, or one that broke off before the next …
 let unseenUntil = 0;  // … and until when what came then counts as unseen
 
+// What a server that does not answer is to send, unless that goes on where it made room for another film.
+const isStillAwaited = () => film.opens && openedByViewer !== "" && !isToGoOn() && !mayYetGoOn();
+
 // Whether what came then counts. In subtitles that were dropped in an archive, say, there is nothing to play.
-const isNextSeen = () =>
-    performance.now() > unseenUntil && !(film.place === undefined && property("idle-active", "flag"));
+const isNextSeen = () => performance.now() > unseenUntil && !isStillAwaited() &&
+    !(film.place === undefined && property("idle-active", "flag"));
 
 function openNext(sources) {
     if (isNextSeen()) seenFilm = film;
@@ -1344,7 +1347,8 @@ function leaveIfAsked(key) {
     keepFormerPlace();
     if (/watch[-_]later/.test(withoutTexts(command)) && returnToSeenFilm()) {
         [heldKey, waitsForTracks] = [key, !haveLinks([seenFilm.address])];
-        setTimeout(() => ui.close(), patience);
+        setTimeout(quitByHeldKey, 1000);  // its disk may be silent by now
+        setTimeout(() => ui.close(), 1500);
         return true;
     }
     const closesAtOnce = hasSeenAll() && (hang || !withoutTexts(command).includes(";"));
@@ -1368,7 +1372,11 @@ function returnToSeenFilm() {
     const { address } = seenFilm;
     const isLeft = film !== seenFilm || !isInList();
     if (hang || isNextSeen() || !isLeft || !leftAt.has(address)) return false;
-    keepPlace();
+    if (hasSeenAll()) tell("set", "save-position-on-quit", "no");
+    else keepPlace();
+    // It is opened for its place alone: the viewer is to see and hear nothing of it.
+    ui.place("video", null);
+    tell("set", "ao", "null");
     load(address, "replace", [], leftAt.get(address));
     return true;
 }
@@ -1539,7 +1547,7 @@ function noteTitle(title) {
     nameWindow();
 }
 
-const nameWindow = () => ui.title(filmTitle ? `${filmTitle} – Quorvane 2` : "Quorvane 2");
+const nameWindow = () => quits || ui.title(filmTitle ? `${filmTitle} – Quorvane 2` : "Quorvane 2");
 
 let full = false;
 let miniPlayerChanged = Promise.resolve();
@@ -1871,7 +1879,8 @@ function endFilm({ reason, ...payload }) {
             leftAt.set(film.address, film.place);
             brokenOff = film.address;
             // Who quits in the next one's first 20 s may want the rest of this one. Both keep their places then.
-            if (!mayBeWhole()) [seenFilm, unseenUntil] = [film, performance.now() + 20000];
+            const hasNext = playlist.length > 1;  // else the list comes round to this one
+            if (!mayBeWhole() && hasNext) [seenFilm, unseenUntil] = [film, performance.now() + 20000];
         }
         // Of a film that may be whole nothing lies behind the place to which the viewer has gone back. It may end there
         // before anybody has looked ahead.
