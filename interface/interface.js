@@ -963,7 +963,8 @@ let reopenedFilm = "";  // the last one that was opened anew, as only its end wa
 let reopenedFrom;  // … from this place, until it begins
 const leftAt = new Map();  // by their addresses, how far the viewer had come in films that others took the place of
 let openedByViewer = "";  // the film that the viewer has opened last, until it has begun
-let brokenOff = "";  // the link that did last, before the next film: also ">" and "<" lead back to its place
+let brokenOff = "";  // the film that did last, before the next one: also ">" and "<" lead back to its place
+let skipped;  // a file that ended right behind a jump, as any does whose disk has gone, until another one plays
 const endedEarly = new Set();  // films that have, though they may be whole
 
 // Of a file. Behind a jump mpv tells where that leads, so a second counts when the film has gone on to it. mpv tells no
@@ -1865,7 +1866,13 @@ function handOnWheel(event) {
 // --- What mpv tells ---------------------------------------------------------------------------------
 
 function endFilm({ reason, ...payload }) {
-    if (reason === "error") reportFault(payload);
+    if (reason === "error") {
+        reportFault(payload);
+        if (skipped) {
+            leftAt.set(skipped.address, skipped.place);
+            [seenFilm, brokenOff] = [skipped, skipped.address];
+        }
+    }
     if (reason === "redirect") {
         if (payload.segment) leaveOutPieces(payload);
         if (payload.playlist_insert_num_entries === 0) report(`There is nothing to play in ${film.address}`);
@@ -1885,6 +1892,8 @@ function endFilm({ reason, ...payload }) {
         // Of a film that may be whole nothing lies behind the place to which the viewer has gone back. It may end there
         // before anybody has looked ahead.
         if (film.breaksOff === endsEarly) endedEarly.add(film.address);
+        const isBehindJump = performance.now() - lastJump < 1000 && !haveLinks([film.address]);
+        skipped = isBehindJump && film.place > 20 ? film : undefined;
         const isOver = film.returnedTo && !hasPlayed && endedEarly.has(film.address);
         if (isOver || (isAnother() && reopenedFilm !== film.address)) reopenFromBeginning();
     }
@@ -1939,6 +1948,7 @@ const onEvent = {
     "start-file": beginFilm,
     "load-delayed": ({ error }) => (film.delay = error),
     "file-loaded"() {
+        skipped = undefined;
         const start = Number(property("start"));  // at once: mpv may be about to leave it for the next one
         if (start >= (property("duration", "double") ?? Infinity)) film.startBehindEnd = start;
         if (isInList()) {

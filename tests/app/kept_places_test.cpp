@@ -450,6 +450,28 @@ TEST_F(KeptPlaces, OwnInterfaceStaysWithAnEpisodeThatBreaksOff) {
     quit_with_capital_q();
 }
 
+TEST_F(KeptPlaces, OwnInterfaceGoesOnWithASeriesWhoseDiskWasAwayDuringAJump) {
+    const std::vector<std::string> episodes = {"1.mkv", "2.mkv", "3.mkv"};
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-c:v", "mpeg4", "-q:v", "2",
+                      player.folder / "1.mkv"});
+    const std::string whole = player.text_of("1.mkv");
+    for (const std::string& episode : episodes) player.write(episode, whole);
+    test::MpvRemote mpv = start(episodes);
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 100, "absolute"});
+    ASSERT_TRUE(plays_within(mpv, 102, 110));
+    mpv.set("pause", true);
+    for (const std::string& episode : episodes) std::filesystem::resize_file(player.folder / episode, 0);
+    test::shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Left");
+    ASSERT_TRUE(eventually([&] { return mpv.property("idle-active") == Json(true); }));
+    for (const std::string& episode : episodes) player.write(episode, whole);
+    quit_with_capital_q();
+    mpv = start(episodes);
+    EXPECT_TRUE(plays_within(mpv, 98, 120));
+    EXPECT_EQ(mpv.number("playlist-pos"), 0);
+    quit_with_capital_q();
+}
+
 TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceBeforeAJumpToWhatTheDiskNoLongerGives) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-f", "lavfi", "-i", "sine=d=300",
                       "-c:v", "mpeg4", "-q:v", "2", player.folder / "whole.mkv"});
