@@ -79,10 +79,14 @@ void find_further_peers(const PeerFinder& finder, TorrentHandle& torrent,
     const std::vector<std::string> added = torrent.update_trackers(trackers);
     const bool is_private = torrent.info().is_private;
     const TorrentStatsSnapshot stats = torrent.torrent_stats_snapshot();
-    if (!stats.live || stats.finished) return;
-    const bool is_worthwhile = stats.live->age > shortest_search || (is_private && !added.empty());
+    if (!stats.live) return;
+    const bool is_worthwhile =
+        !stats.finished && (stats.live->age > shortest_search || (is_private && !added.empty()));
     if (stats.live->peer_counts.live == 0 && is_worthwhile) {
-        torrent.search_anew(finder.peer_source_for_torrent(torrent));
+        // BEP 27: peers of a private torrent's former tracker are not taken along to the next one.
+        const bool has_moved = is_private && !added.empty();
+        torrent.search_anew(finder.peer_source_for_torrent(torrent),
+                            has_moved ? TorrentHandle::KnownPeers::forget : TorrentHandle::KnownPeers::keep);
     } else if (!is_private) {
         if (auto peers = finder.further_peer_source(torrent, added)) torrent.add_peers(*std::move(peers));
     }

@@ -147,15 +147,18 @@ Result<> TorrentHandle::pause_torrent() {
     return {};
 }
 
-void TorrentHandle::search_anew(std::optional<PeerSource> peers) {
+void TorrentHandle::search_anew(std::optional<PeerSource> peers, KnownPeers known) {
     const std::scoped_lock handover(handover_mutex_);
+    const auto former = live();
+    if (!former) return;
     std::unique_lock lock(mutex_);
-    if (state_locked() != TorrentStateKind::live) return;
     pause_live_locked();
     lock.unlock();
     take_paused_storage();
     lock.lock();
     go_live_locked(std::move(peers));
+    // The trackers may not answer any more.
+    if (known == KnownPeers::keep) std::get<RunningTorrent>(state_).live->peers().take_over(former->peers());
 }
 
 // The torrent's own trackers stay, however many a later link names. And such a link never pushes out those of

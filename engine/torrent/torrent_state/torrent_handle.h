@@ -68,7 +68,8 @@ public:
     // Ends all connections, or stops the check. Waits only for reads and writes that have begun.
     Result<> pause_torrent();
     // Drops a live torrent's connections and searches, and begins anew with `peers`. Others see no pause.
-    void search_anew(std::optional<PeerSource> peers);
+    enum class KnownPeers { keep, forget };
+    void search_anew(std::optional<PeerSource> peers, KnownPeers known);
     // For the next search: further ones of a public torrent, or all of a private one. Returns those that are
     // new.
     std::vector<std::string> update_trackers(const std::vector<std::string>& urls);

@@ -178,7 +178,11 @@ net::Task<> TrackerClient::announce_repeatedly(std::shared_ptr<TrackerClient> se
         const auto first = co_await net::race(wait_for(is_whole, net::now(), next),
                                               wait_for(torrent.lacks_peers, soonest, next));
         const bool lacks_peers = first.index() == 1 && std::get<1>(first);
-        patience = lacks_peers ? 2 * patience : min_interval;
+        if (lacks_peers) {
+            patience *= 2;
+        } else {  // beyond the interval nobody has asked whether the reader still waits
+            patience = soonest < next ? min_interval : std::max(min_interval, patience / 2);
+        }
     }
 }
 

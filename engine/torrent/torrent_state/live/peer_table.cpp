@@ -1,5 +1,8 @@
 #include "engine/torrent/torrent_state/live/peer_table.h"
 
+#include <algorithm>
+#include <deque>
+
 #include "engine/torrent/formats/engine_error.h"
 #include "engine/torrent/formats/log_targets.h"
 #include "platform/log.h"
@@ -93,6 +96,23 @@ void PeerTable::add_exchanged_peer(const Endpoint& address) {
     add_queued(unmapped(address));
 }
 
+void PeerTable::take_over(const PeerTable& former) {
+    const std::scoped_lock lock(mutex_, former.mutex_);
+    std::deque<std::pair<Endpoint, std::shared_ptr<PeerCounters>>> known;
+    for (const auto& [address, entry] : former.peers_) {
+        if (!entry.outgoing_addr) continue;
+        if (entry.counters->outgoing_connections > 0) {
+            known.emplace_front(*entry.outgoing_addr, entry.counters);
+        } else {
+            known.emplace_back(*entry.outgoing_addr, entry.counters);
+        }
+    }
+    known.resize(std::min(known.size(), max_dial_backlog / 2));
+    for (const auto& [address, counters] : known) {
+        if (add_queued(address)) find(address)->counters = counters;
+    }
+}
+
 void PeerTable::on_dequeued() {
     const std::scoped_lock lock(mutex_);
     --dial_backlog_;
@@ -183,10 +203,11 @@ std::optional<net::Clock::duration> PeerTable::mark_dead(const LivePeerState& pe
     const bool is_reader_stranded = death.reader_waits && counts_.live == 0;
     if (is_reader_stranded && counters.outgoing_connections > 0) return stranded_reader_delay;
     const auto delay = entry->backoff.next();
-    if (is_reader_stranded && (!delay || *delay > longest_delay_for_reader) &&
-        dial_backlog_ < max_dial_backlog) {
+    // The more have died, the longer: a deserted swarm may have thousands.
+    const auto longest_delay = longest_delay_for_reader * (1 + counts_.dead / max_dial_backlog);
+    if (is_reader_stranded && (!delay || *delay > longest_delay) && dial_backlog_ < max_dial_backlog) {
         entry->backoff.reset();
-        return longest_delay_for_reader;
+        return longest_delay;
     }
     if (!delay) {
         platform::log_debug(live_log_target, "dropping peer, backoff exhausted peer={}",

@@ -44,6 +44,8 @@ public:
     // The same for an address from peer exchange, where anybody can invent thousands that each take a connect
     // timeout. It is left out while many wait to be dialled, so that it never delays the others for long.
     void add_exchanged_peer(const Endpoint& address);
+    // Adds one round of dialling of what the torrent's table before knew, first those that were reached.
+    void take_over(const PeerTable& former);
     // The peer adder has taken an address from its queue.
     void on_dequeued();
 

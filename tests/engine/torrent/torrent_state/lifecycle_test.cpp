@@ -202,8 +202,8 @@ TEST_F(Lifecycle, KeepsItsPiecesOverAPause) {
 
 TEST_F(Lifecycle, SearchesAnewWithoutLosingPiecesOrReaders) {
     create(film);
-    start();
-    const auto first = connect_seeder({.stalls_after = 100});
+    start({test::peer_address});
+    const auto first = answer_as_seeder({.stalls_after = 100});
     run_for(1s);
     auto stream = within(1s, torrent->open_torrent_file_stream(0)).value();
     ASSERT_OK(stream.seek(-1, TorrentFileStream::SeekFrom::end));
@@ -211,9 +211,7 @@ TEST_F(Lifecycle, SearchesAnewWithoutLosingPiecesOrReaders) {
     // Another window that begins to read now must not resume the torrent.
     bool is_paused = true;
     *before_take = [&] { is_paused = torrent->is_paused(); };
-    PeerSource peers(net::Queue<Endpoint>().receiver);
-    peers.add_known({{test::peer_address}});
-    torrent->search_anew(std::move(peers));
+    torrent->search_anew(std::nullopt, TorrentHandle::KnownPeers::keep);
     EXPECT_FALSE(is_paused);
 
     const auto second = answer_as_seeder();

@@ -264,6 +264,23 @@ TEST_F(Peers, RedialsOneThatWasNeverThereEachMinuteForAReaderUnlessManyWait) {
     EXPECT_GE(redial(), 1h);
 }
 
+TEST_F(Peers, DialsADesertedSwarmNoFasterTheLargerItIs) {
+    net::Queue<Endpoint> queue;
+    PeerTable table(session, queue.sender);
+    net::Clock::duration delay{};
+    for (int round = 0; round < 3; ++round) {
+        for (std::uint16_t port = 1; port <= 2560; ++port) {
+            const Endpoint address{{10, 0, 0, 9}, port};
+            table.add_peer_if_not_seen(address);
+            table.requeue_if_dead(address);
+            table.on_dequeued();
+            const auto peer = table.mark_peer_connecting(address, net::Queue<WriterRequest>().sender).value();
+            delay = table.mark_dead(*peer, {.reader_waits = true}).value();
+        }
+    }
+    EXPECT_GE(delay, 6min);
+}
+
 TEST_F(Peers, TellsWhenAReaderHasNoPeerAnyMore) {
     create(show);
     start();

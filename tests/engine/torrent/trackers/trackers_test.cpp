@@ -139,11 +139,11 @@ TEST(TrackerClient, AsksSoonerAndThenLessOftenWhileAReaderHasNoPeer) {
     announcer.lacks_peers = []() -> net::Task<bool> { co_return true; };
     const auto start = net::now();
     const auto tracking = announcer.track(tracker.udp_url());
-    net::block_on(net::sleep_for(35min));
+    net::block_on(net::sleep_for(130min));
     std::vector<int> minutes;
     for (const auto& announce : tracker.announces())
         minutes.push_back(static_cast<int>((announce.time - start) / 1min));
-    EXPECT_THAT(minutes, ElementsAre(0, 1, 3, 7, 15, 31));
+    EXPECT_THAT(minutes, ElementsAre(0, 1, 3, 7, 15, 31, 61, 77, 107, 123));
 }
 
 TEST(TrackerClient, AsksNoSoonerThanTheTrackerAllows) {
