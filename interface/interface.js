@@ -507,11 +507,14 @@ function tell(command, ...words) {
     }
 }
 
-// A link may carry the name and password for its server, or a token. That is longer than what tells films apart.
+// A link may carry the name and password for its server, or a token. That is longer than what tells films apart. Lists
+// of paid television have the login in the path: "http://server/NAME/PASSWORD/1234.ts".
 const isSecret = (name, value) => value.length > 11 || /user|pass|pwd?|key|token|auth|sig|secret|code/i.test(name);
 const withoutPasswords = (text) =>
-    text.replace(/:\/\/[^/?#\s]*@/g, "://").replace(/([?&][^=&#\s]*=)([^&#\s]*[^&#\s:,.])/g,
-        (pair, name, value) => (isSecret(name, value) ? `${name}…` : pair));
+    text.replace(/:\/\/[^/?#\s]*@/g, "://")
+        .replace(/(:\/\/[^/?#\s]+\/)([^/?#\s]+\/){2,}(?=\d+(\.\w+)?(?![^?#:,\s]))/g, "$1…/")
+        .replace(/([?&][^=&#\s]*=)([^&#\s]*[^&#\s:,.])/g,
+            (pair, name, value) => (isSecret(name, value) ? `${name}…` : pair));
 
 // The last part of its path. Where no file's name is in a link, the film's may be behind that: "watch?v=…".
 function nameOf(source) {

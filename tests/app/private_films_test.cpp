@@ -367,8 +367,9 @@ TEST_F(PrivateFilms, AreMaskedInWhatTheInterfacePrints) {
         for (const open of ["open/Part 10.srt", "Nightingale.srt"]) console.error(`${here}/${open} is shown`);
         mpv.command("script-message", [JSON.stringify({ menu: [`${here}/open/Night.mkv`, "A Film"] })]);
         mpv.setPrivatePaths(["http://ada:secret@site/Night.mkv?id=7&token=123", "http://ada:secret@site/Nights/",
-                             `${here}/open/Night.mkv`], false, [], false, "");
-        for (const link of ["site/Night.mkv?id=7&token=…", "site/Nights/1.mkv", "**********@site/Night.mkv?**************"])
+                             "http://tv/ada/secret/12.ts?a=1&b=Night.1", `${here}/open/Night.mkv`], false, [], false, "");
+        for (const link of ["site/Night.mkv?id=7&token=…", "site/Nights/1.mkv", "**********@site/Night.mkv?**************",
+                            "tv/…/12.ts?a=1&b=Night.1"])
             console.error(`http://${link} is not played: HTTP error 403`);
         console.error("http://site/Day.mkv?token=… is played");
         ui.close();

@@ -100,7 +100,7 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
                                          {"playlist_entry_id", entry}});
         };
         end(0, 1);
-        for (const int entry : {2, 3, 4, 5, 6}) end(-17, entry);
+        for (const int entry : {2, 3, 4, 5, 6, 7}) end(-17, entry);
         emit_module_event("mpv", "event",
                           JsonObject{{"event", "end-file"},
                                      {"reason", "error"},
@@ -117,7 +117,8 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
                        {"filename":"/films/50%25 #2?.mkv","id":3},
                        {"filename":"http://films/1/The%20%232.mkv?key=1","id":4},
                        {"filename":"http://films/watch?v=b&key=1#t=9","id":5},
-                       {"filename":"/films/A.Long.Title.2020.1080p.BluRay.x264-GROUP.Part2.mkv","id":6}])";
+                       {"filename":"/films/A.Long.Title.2020.1080p.BluRay.x264-GROUP.Part2.mkv","id":6},
+                       {"filename":"http://tv:80/live/zoe/word/12.ts","id":7}])";
         });
     testing::internal::CaptureStderr();
     EXPECT_TRUE(run());
@@ -126,6 +127,7 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
         testing::AllOf(
             HasSubstr("ftp://films/?v=${b}&key=… is not played: it is in no known format\n"),
             HasSubstr("http://films/1/The%20%232.mkv?key=… is not played: it is in no known format\n"),
+            HasSubstr("http://tv:80/…/12.ts is not played: it is in no known format\n"),
             HasSubstr("/films/a.mkv is not played: Connection refused\n")));
     // On the picture a long address would be cut off.
     const auto shown = [](const std::string& name, const std::string& cause = "it is in no known format") {
@@ -135,7 +137,7 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
                                    shown("ftp://films/?v=${b}&key=…"), shown("50%25 #2?.mkv"),
                                    shown("The #2.mkv"), shown("watch?v=b&key=…"),
                                    shown("A.Long.Title.2020.1080p.BluRay.\\nx264-GROUP.Part2.mkv"),
-                                   shown("a.mkv", "Connection refused")));
+                                   shown("12.ts"), shown("a.mkv", "Connection refused")));
 }
 
 // mpv has already put its pieces in its place when the interface hears that it began, as the second of two.

@@ -48,10 +48,11 @@ bool are_named_after(std::string_view film, std::string_view subtitles) {
 }
 
 // Whether the text begins with the link, of which it may leave out passwords and tokens: "*" stands for a
-// character, "…" for a value.
+// character, "…" for a value, or for a login in the path; then the server tells enough.
 bool begins_with_link(std::string_view text, std::string_view link) {
     constexpr std::string_view any_value = "…";
     while (!link.empty()) {
+        if (text.starts_with("…/")) return true;
         if (text.starts_with(any_value)) {
             text.remove_prefix(any_value.size());
             link.remove_prefix(std::min(link.find_first_of("&#"), link.size()));

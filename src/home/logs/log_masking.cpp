@@ -9,6 +9,7 @@
 
 #include "base/json.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 
 namespace qv::home {
 
@@ -140,6 +141,15 @@ std::size_t find_private_source(std::string_view line, std::size_t opened, const
     return line.size();
 }
 
+// Of paid television, a channel's address without its scheme is "host/NAME/PASSWORD/1234.ts". Else empty.
+ByteRange login_in_path(std::string_view address) {
+    const std::vector<std::string_view> parts = split(address, '/');
+    const std::string_view channel = parts.back().substr(0, parts.back().find('.'));
+    const bool has_folders = !parts.front().empty() && parts.size() > 3;
+    if (!has_folders || channel.empty() || !std::ranges::all_of(channel, is_ascii_digit)) return {};
+    return {parts.front().size() + 1, address.size() - parts.back().size() - 1};
+}
+
 }  // namespace
 
 void mask(std::span<char> text, std::span<const ByteRange> ranges) {
@@ -205,6 +215,8 @@ void find_link_secrets(std::string_view lines, std::vector<ByteRange>& found) {
         if (login != address.npos) found.push_back({at, at + login});
         const std::size_t query = address.find('?');
         if (query != address.npos) found.push_back({at + query + 1, end});
+        const auto [begin, last] = login_in_path(address.substr(0, address.find_first_of("?#")));
+        if (begin < last) found.push_back({at + begin, at + last});
         at = end;
     }
 }

@@ -43,7 +43,8 @@ Result<std::uint64_t> mask_file(const platform::File& log, const Find& find);
 // Every occurrence of a term; terms of less than 4 bytes are left out.
 void find_terms(std::string_view lines, std::span<const std::string> terms, std::vector<ByteRange>& found);
 
-// What links carry for their server alone: a name and password, and all behind the "?", which may be a token.
+// What links carry for their server alone: a name and password, also in the path of paid television's, and
+// all behind the "?", which may be a token.
 void find_link_secrets(std::string_view lines, std::vector<ByteRange>& found);
 std::string mask_link_secrets(std::string_view text);
 

@@ -87,9 +87,11 @@ TEST_F(LogCommandsInAFolder, ShowTheEndOfMpvsLog) {
     EXPECT_EQ(interface.run(tail),
               R"({"source":"player","tail":"https://one\ntwo\n","total":16,"shown":16})");
     // The log itself keeps them, or a film that is hidden later would not be found there.
-    write(log, "'ftp://ann:word@one/a@b?key=1' http://two/a@b?c\n");
+    write(log,
+          "'ftp://ann:word@one/a@b?key=1' http://two/a@b?c http://tv/live/ann/word/12.ts http://a/b/c/1a\n");
     EXPECT_THAT(interface.run(tail),
-                testing::HasSubstr(R"("'ftp://********@one/a@b?*****' http://two/a@b?*\n")"));
+                testing::HasSubstr(R"("'ftp://********@one/a@b?*****' http://two/a@b?* )"
+                                   R"(http://tv/*************/12.ts http://a/b/c/1a\n")"));
     write(log, "https://one\ntwo\n");
     write(folder / "mpv.private-from", "0");
     EXPECT_EQ(interface.run(tail),
