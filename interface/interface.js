@@ -130,6 +130,7 @@ function start(viewers) {
 // --- What plays -------------------------------------------------------------------------------------
 
 let playlist = [];  // its addresses
+let titles = [];  // what the viewer's list calls them, if it does
 let ids = [];  // mpv's numbers for them, as far as it has told
 // In there, of the film that mpv has begun last. Once that has left the list: half-way between its neighbours.
 let position = -1;
@@ -176,6 +177,7 @@ function readPlaylist(source = "playlist") {
     if (!entries) return;  // mpv hangs, or has not told of what `load` has added
     const id = ids[position];
     playlist = entries.map(({ filename }) => filename);
+    titles = entries.map(({ title }) => title);
     ids = entries.map((entry) => entry.id);
     const next = entries.findIndex(({ current }) => current);
     if (ids.includes(id)) position = ids.indexOf(id);
@@ -516,9 +518,12 @@ const withoutPasswords = (text) =>
         .replace(/([?&][^=&#\s]*=)([^&#\s]*[^&#\s:,.])/g,
             (pair, name, value) => (isSecret(name, value) ? `${name}…` : pair));
 
-// The last part of its path. Where no file's name is in a link, the film's may be behind that: "watch?v=…".
+// The last part of its path. Where no file's name is in a link, the film's may be behind that: "watch?v=…". Lists of
+// channels name each one, and many of their links end alike.
 function nameOf(source) {
     if (!source.includes("://")) return source.split("/").filter(Boolean).pop() ?? source;
+    const title = titles[playlist.indexOf(source)];
+    if (title) return title;
     const [, path, query] = /:\/\/[^/?#]*([^?#]*)([^#]*)/.exec(source);
     const name = path.split("/").filter(Boolean).pop();
     if (!name) return source;

@@ -100,6 +100,7 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
                                          {"playlist_entry_id", entry}});
         };
         end(0, 1);
+        emit_module_event("mpv", "event", JsonObject{{"event", "start-file"}, {"playlist_entry_id", 2}});
         for (const int entry : {2, 3, 4, 5, 6, 7}) end(-17, entry);
         emit_module_event("mpv", "event",
                           JsonObject{{"event", "end-file"},
@@ -118,7 +119,7 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
                        {"filename":"http://films/1/The%20%232.mkv?key=1","id":4},
                        {"filename":"http://films/watch?v=b&key=1#t=9","id":5},
                        {"filename":"/films/A.Long.Title.2020.1080p.BluRay.x264-GROUP.Part2.mkv","id":6},
-                       {"filename":"http://tv:80/live/zoe/word/12.ts","id":7}])";
+                       {"filename":"http://tv:80/live/zoe/word/12.ts","id":7,"title":"News"}])";
         });
     testing::internal::CaptureStderr();
     EXPECT_TRUE(run());
@@ -137,7 +138,7 @@ TEST_F(InterfaceTest, ReportsWhatIsNotPlayed) {
                                    shown("ftp://films/?v=${b}&key=…"), shown("50%25 #2?.mkv"),
                                    shown("The #2.mkv"), shown("watch?v=b&key=…"),
                                    shown("A.Long.Title.2020.1080p.BluRay.\\nx264-GROUP.Part2.mkv"),
-                                   shown("12.ts"), shown("a.mkv", "Connection refused")));
+                                   shown("News"), shown("a.mkv", "Connection refused")));
 }
 
 // mpv has already put its pieces in its place when the interface hears that it began, as the second of two.
