@@ -450,6 +450,34 @@ TEST_F(KeptPlaces, OwnInterfaceStaysWithAnEpisodeThatBreaksOff) {
     quit_with_capital_q();
 }
 
+TEST_F(KeptPlaces, AListGoesOnAtItsPlaceAfterItsDiskWasAway) {
+    const std::vector<std::string> films = {"films.m3u"};
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-c:v", "mpeg4", "-q:v", "2",
+                      player.folder / "1.mkv"});
+    for (const std::string film : {"disk/1.mkv", "disk/2.mkv"}) player.write(film, player.text_of("1.mkv"));
+    player.write("films.m3u", "disk/1.mkv\ndisk/2.mkv\n");
+    test::MpvRemote mpv = start(films);
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"playlist-next"});
+    ASSERT_TRUE(eventually([&] {
+        return mpv.command({"expand-text", "${path}"}).text().ends_with("2.mkv");
+    }));
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 100, "absolute"});
+    ASSERT_TRUE(plays_within(mpv, 100, 110));
+    quit_with_capital_q();
+
+    std::filesystem::rename(player.folder / "disk", player.folder / "unplugged");
+    mpv = start(films);
+    ASSERT_TRUE(eventually([&] { return player.text_of("errors").contains("2.mkv is not played"); }));
+    quit_with_capital_q();
+
+    std::filesystem::rename(player.folder / "unplugged", player.folder / "disk");
+    mpv = start(films);
+    EXPECT_TRUE(plays_within(mpv, 98, 120));
+    quit_with_capital_q();
+}
+
 TEST_F(KeptPlaces, OwnInterfaceGoesOnWithASeriesWhoseDiskWasAwayDuringAJump) {
     const std::vector<std::string> episodes = {"1.mkv", "2.mkv", "3.mkv"};
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-c:v", "mpeg4", "-q:v", "2",

@@ -4,16 +4,21 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <filesystem>
 #include <iterator>
 #include <memory>
 #include <string_view>
+#include <system_error>
 #include <utility>
 
 #include "base/text_parsing.h"
+#include "platform/files.h"
+#include "platform/interruptible.h"
 #include "platform/log.h"
 #include "src/media/cache/moved_films.h"
 #include "src/windows/playback/opening_errors.h"
 #include "src/windows/playback/own_observers.h"
+#include "src/windows/playback/places_disk.h"
 
 namespace qv::windows {
 
@@ -35,6 +40,17 @@ bool has_come_to_end(const Mpv& log) {
         if (line.prefix == "cplayer"sv && std::string_view(line.text).starts_with("EOF code: 1 "))
             return true;
     }
+}
+
+// A disk that is unplugged takes the film's folder along, or leaves an empty one.
+bool is_disk_away(const std::string& film) {
+    if (is_address(film)) return false;
+    const auto is_empty = [film] {
+        std::error_code unknown;
+        const auto path = std::filesystem::absolute(film, unknown);
+        return platform::readable_entries(path.parent_path()).empty();
+    };
+    return platform::run_with_timeout("kept-place", places_disk_patience, is_empty).value_or(true);
 }
 
 }  // namespace
@@ -167,7 +183,7 @@ void KeptPlace::note_end(const mpv_event_end_file& end, bool is_refused_hls_film
         origins_[end.playlist_insert_id] = {film_.path, is_refused_hls_film};
         origins_[end.playlist_insert_id + end.playlist_insert_num_entries] = {};
     }
-    if (!has_failed_to_open(end)) return;
+    if (!has_failed_to_open(end) || is_disk_away(film_.path)) return;
     // This is no film's name where there is no list, or the film has another number in it by now; and where
     // the viewer has mpv ignore all places. mpv logs the text as it stands here, without the name.
     const std::string name = fmt::format(
