@@ -210,6 +210,8 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInALinkThatHasBrokenOffBeforeTheNext
         server.answer("/long.mkv", whole.substr(0, whole.size() / 2));
         test::MpvRemote mpv = start({server.url("/long.mkv"), next});
         ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        ASSERT_TRUE(
+            eventually([&] { return mpv.number("demuxer-cache-time") > 29; }));  // it cannot be sought in
         mpv.command({"seek", 24, "absolute+exact"});
         ASSERT_TRUE(eventually([&] {
             const std::string place = mpv.command({"expand-text", "${playlist-pos} ${idle-active}"}).text();
