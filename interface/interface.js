@@ -306,7 +306,7 @@ async function open(all, endsPause = () => false) {
 }
 
 function load(address, place, subtitles = [], start = "") {
-    if (place === "replace") [playlist, ids, position, resumed, folderless] = [[], [], -1, null, ""];
+    if (place === "replace") [playlist, titles, ids, position, resumed, folderless] = [[], [], [], -1, null, ""];
     if (resumed) return resumed.addresses.push(address);
     if (place === "append") readPlaylist("known-playlist");  // from now on it is unknown for a moment
     playlist.push(address);
@@ -1873,13 +1873,18 @@ function handOnWheel(event) {
 
 // --- What mpv tells ---------------------------------------------------------------------------------
 
+// To be called when the next one cannot be opened, either. If the file is still there, the jump led past its end.
+async function keepPlaceOfSkipped(own) {
+    const isThere = await mpv.releaseHash(own.address).then(() => true, () => false);
+    if (isThere || skipped !== own) return;
+    leftAt.set(own.address, own.place);
+    [seenFilm, brokenOff] = [own, own.address];
+}
+
 function endFilm({ reason, ...payload }) {
     if (reason === "error") {
         reportFault(payload);
-        if (skipped) {
-            leftAt.set(skipped.address, skipped.place);
-            [seenFilm, brokenOff] = [skipped, skipped.address];
-        }
+        if (skipped) keepPlaceOfSkipped(skipped);
     }
     if (reason === "redirect") {
         if (payload.segment) leaveOutPieces(payload);

@@ -494,11 +494,28 @@ TEST_F(KeptPlaces, OwnInterfaceGoesOnWithASeriesWhoseDiskWasAwayDuringAJump) {
     for (const std::string& episode : episodes) std::filesystem::resize_file(player.folder / episode, 0);
     test::shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Left");
     ASSERT_TRUE(eventually([&] { return mpv.property("idle-active") == Json(true); }));
+    std::this_thread::sleep_for(std::chrono::seconds(1));  // the viewer reads why
     for (const std::string& episode : episodes) player.write(episode, whole);
     quit_with_capital_q();
     mpv = start(episodes);
     EXPECT_TRUE(plays_within(mpv, 98, 120));
     EXPECT_EQ(mpv.number("playlist-pos"), 0);
+    quit_with_capital_q();
+}
+
+TEST_F(KeptPlaces, OwnInterfaceBeginsAnEpisodeAnewThatAJumpEndedBeforeOneThatCannotBePlayed) {
+    test::make_film(player.folder / "long.mkv", "60");
+    player.write("broken.mkv", std::string(10000, 'x'));
+    const std::vector<std::string> episodes = {"long.mkv", "broken.mkv"};
+    test::MpvRemote mpv = start(episodes);
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 50, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 52, 59));
+    mpv.command({"seek", 60});
+    ASSERT_TRUE(eventually([&] { return mpv.property("idle-active") == Json(true); }));
+    quit_with_capital_q();
+    mpv = start(episodes);
+    EXPECT_TRUE(plays_within(mpv, 0, 20));
     quit_with_capital_q();
 }
 
