@@ -456,8 +456,8 @@ TEST_F(KeptPlaces, AListGoesOnAtItsPlaceAfterItsDiskWasAway) {
     const std::vector<std::string> films = {"films.m3u"};
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-c:v", "mpeg4", "-q:v", "2",
                       player.folder / "1.mkv"});
-    for (const std::string film : {"disk/1.mkv", "disk/2.mkv"}) player.write(film, player.text_of("1.mkv"));
-    player.write("films.m3u", "disk/1.mkv\ndisk/2.mkv\n");
+    for (const std::string film : {"disk/1.mkv", "disk/b/2.mkv"}) player.write(film, player.text_of("1.mkv"));
+    player.write("films.m3u", "disk/1.mkv\ndisk/b/2.mkv\n");
     test::MpvRemote mpv = start(films);
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
     mpv.command({"playlist-next"});
@@ -477,6 +477,15 @@ TEST_F(KeptPlaces, AListGoesOnAtItsPlaceAfterItsDiskWasAway) {
     std::filesystem::rename(player.folder / "unplugged", player.folder / "disk");
     mpv = start(films);
     EXPECT_TRUE(plays_within(mpv, 98, 120));
+    quit_with_capital_q();
+
+    // That one has gone for good: the list begins there once more, and then no longer.
+    std::filesystem::remove_all(player.folder / "disk/b");
+    mpv = start(films);
+    ASSERT_TRUE(eventually([&] { return player.text_of("errors").contains("2.mkv is not played"); }));
+    quit_with_capital_q();
+    mpv = start(films);
+    EXPECT_TRUE(plays_within(mpv, 0, 20));
     quit_with_capital_q();
 }
 

@@ -4,12 +4,11 @@
 
 #include <algorithm>
 #include <cstddef>
-#include <filesystem>
 #include <iterator>
 #include <memory>
 #include <string_view>
-#include <system_error>
 #include <utility>
+#include <vector>
 
 #include "base/text_parsing.h"
 #include "platform/files.h"
@@ -42,15 +41,13 @@ bool has_come_to_end(const Mpv& log) {
     }
 }
 
-// A disk that is unplugged takes the film's folder along, or leaves an empty one.
-bool is_disk_away(const std::string& film) {
-    if (is_address(film)) return false;
-    const auto is_empty = [film] {
-        std::error_code unknown;
-        const auto path = std::filesystem::absolute(film, unknown);
-        return platform::readable_entries(path.parent_path()).empty();
+// A silent disk counts as away.
+bool are_all_missing(std::vector<std::string> films) {
+    const auto are_missing = [films = std::move(films)] {
+        return std::ranges::none_of(films,
+                                    [](const std::string& film) { return platform::path_exists(film); });
     };
-    return platform::run_with_timeout("kept-place", places_disk_patience, is_empty).value_or(true);
+    return platform::run_with_timeout("kept-place", places_disk_patience, are_missing).value_or(true);
 }
 
 }  // namespace
@@ -77,6 +74,7 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
              .time = {},
              .log = {},
              .starts_in_list = 0,
+             .has_place = false,
              .keeps_edition = false};
     const bool is_segment = origin.is_refused_film && !is_named_as_list(film_.path);
     // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
@@ -118,6 +116,7 @@ void KeptPlace::restore() {
     if (std::string path = mpv_.raw_text("path").value_or(""); path != film_.path)
         note_film(mpv_.integer("playlist-playing-pos"), std::move(path));
     const bool resumes = mpv_.flag("option-info/start/set-locally") && mpv_.flag("resume-playback");
+    film_.has_place = resumes;
     if (film_.places) film_.places->begin_loading(resumes, mpv_.flag("playback-abort"));
     const std::string list = mpv_.raw_text("watch-later-options").value_or("");
     const auto kept = split(list, ',');
@@ -183,7 +182,7 @@ void KeptPlace::note_end(const mpv_event_end_file& end, bool is_refused_hls_film
         origins_[end.playlist_insert_id] = {film_.path, is_refused_hls_film};
         origins_[end.playlist_insert_id + end.playlist_insert_num_entries] = {};
     }
-    if (!has_failed_to_open(end) || is_disk_away(film_.path)) return;
+    if (!has_failed_to_open(end) || (film_.has_place && is_list_away())) return;
     // This is no film's name where there is no list, or the film has another number in it by now; and where
     // the viewer has mpv ignore all places. mpv logs the text as it stands here, without the name.
     const std::string name = fmt::format(
@@ -192,6 +191,18 @@ void KeptPlace::note_end(const mpv_event_end_file& end, bool is_refused_hls_film
         film_.number_in_list, end.playlist_entry_id);
     const char* command[] = {"expand-properties", "delete-watch-later-config", name.c_str(), nullptr};
     run_later(command);
+}
+
+// Where one film alone is missing, it may be so for good. Asks mpv.
+bool KeptPlace::is_list_away() const {
+    constexpr std::int64_t max_films = 100;  // enough to tell
+    const std::int64_t count = std::min(mpv_.integer("playlist-count"), max_films);
+    std::vector<std::string> films;
+    for (std::int64_t i = 0; i < count; ++i) {
+        films.push_back(mpv_.raw_text(fmt::format("playlist/{}/filename", i).c_str()).value_or(""));
+        if (is_address(films.back())) return false;
+    }
+    return are_all_missing(std::move(films));
 }
 
 void KeptPlace::end_film() {

@@ -63,7 +63,7 @@ public:
     bool is_reopened() const { return film_.path == open_film_; }
 
     // When a film has ended. mpv begins a list with the first film that has a place: for ever, if that film
-    // cannot be opened. So its place is forgotten then.
+    // cannot be opened. So its place is forgotten then, unless the disk with the whole list is away.
     void note_end(const mpv_event_end_file& end, bool is_refused_hls_film);
 
     // For "on_after_end_file": from here on mpv keeps no place in the film. Asks mpv.
@@ -94,6 +94,7 @@ private:
         std::unique_ptr<Mpv> log;            // mpv's, to see there whether the film came to its end
         // How often "start" stands among the "watch-later-options": the viewer may have added it, too.
         std::ptrdiff_t starts_in_list = 0;
+        bool has_place = false;
         bool keeps_edition = false;  // "edition" stands there
     };
     // What mpv takes for a list. It does so with an HLS film whose segments are refused, and would keep how
@@ -106,6 +107,7 @@ private:
     const Origin& origin_at(std::int64_t number) const;
     void note_film(std::int64_t number, std::string path);
     std::optional<double> missing_time();
+    bool is_list_away() const;
     void run_later(const char** command) const;
     void change_kept_options(const char* operation, const char* option) const;
 
