@@ -195,8 +195,7 @@ void KeptPlace::note_end(const mpv_event_end_file& end, bool is_refused_hls_film
 
 // Where one film alone is missing, it may be so for good. Asks mpv.
 bool KeptPlace::is_list_away() const {
-    constexpr std::int64_t max_films = 100;  // enough to tell
-    const std::int64_t count = std::min(mpv_.integer("playlist-count"), max_films);
+    const std::int64_t count = mpv_.integer("playlist-count");
     std::vector<std::string> films;
     for (std::int64_t i = 0; i < count; ++i) {
         films.push_back(mpv_.raw_text(fmt::format("playlist/{}/filename", i).c_str()).value_or(""));
