@@ -299,8 +299,11 @@ void Storyboard::load_cells(double duration) {
     if (file_ && cache_job_.film.path.empty()) cache_job_.film = identify_film(board_.source);
 
     auto saved = file_ ? ThumbCache::read(*file_) : std::nullopt;
-    dirty_ = !saved && !board_.cells.empty();  // they may have been forgotten on the disk alone
-    if (!saved) return;
+    // One that was begun when the film was taken for shorter may end too early.
+    const double last_cell = (storyboard_cell_count(duration, spacing) - 1) * spacing;
+    const bool is_usable = saved && saved->spacing * max_storyboard_cells > last_cell;
+    dirty_ = !is_usable && !board_.cells.empty();  // they may have been forgotten on the disk alone
+    if (!is_usable) return;
     board_.spacing = saved->spacing;
     board_.cells = std::move(saved->cells);
     if (board_.has_pq_layers()) note_layered(true);

@@ -113,6 +113,14 @@ TEST_F(Storyboards, AreSavedAgainWhenTheirFilmIsStartedAfterTheyWereForgotten) {
     }
 }
 
+TEST_F(Storyboards, AreMadeAnewForAFilmThatWasTakenForShorter) {
+    ASSERT_OK(board.start(board.request(path), 0));
+    ASSERT_TRUE(eventually([&] { return !cached(CacheKind::thumbs).empty(); }));
+    ASSERT_OK(board.start(board.request(path), 7200));
+    EXPECT_EQ(board.snapshot().spacing, 10);
+    EXPECT_EQ(hover(path, 700).value().time, 70);
+}
+
 TEST_F(Storyboards, UnsavedCellsAreSavedOnlyWhenAnotherFilmFollows) {
     const std::vector<std::function<void()>> losses{
         [&] { board.stop(path); }, [&] { board.cancel_thumb_work_for(folder.path()); },
