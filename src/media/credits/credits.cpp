@@ -17,6 +17,7 @@ constexpr std::chrono::seconds scan_patience = scan_timeout + film_disk_timeout;
 // A shared ending reaches to the film's end when dark credits, or that end, follow within so many seconds.
 constexpr double max_gap_to_dark_credits = 8;
 constexpr double max_gap_to_end = 45;
+constexpr double longest_line = 10;  // of dialogue, which may begin before the credits
 constexpr int commas_before_packet_text = 8;
 
 std::optional<TimeRange> shared_ending(FingerprintCache& cache, const CreditsRequest& request,
@@ -50,7 +51,7 @@ std::string_view text_of(const AVPacket& packet, AVCodecID codec) {
 
 Result<> add_embedded_cues(MediaInput& input, double from, std::vector<SubtitleCue>& cues) {
     if (std::ranges::none_of(input.streams(), is_text_subtitle)) return {};
-    QV_TRY(input.seek(input.clock_start() + from));
+    QV_TRY(input.seek(input.clock_start() + from - longest_line));
     while (true) {
         QV_TRY(const AVPacket* packet, input.read_packet());
         if (input.guard().should_stop()) return fail("the subtitles took too long", ErrorKind::timed_out);

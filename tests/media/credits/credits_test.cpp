@@ -82,7 +82,7 @@ TEST_F(Credits, AreDarkPicturesWithoutDialogue) {
     const std::string path = render("a.mkv", pictures, {"-c:v", "mpeg4", "-g", "1"});
     const std::string subtitles =
         write("a.srt",
-              "1\n00:14:31,000 --> 00:14:40,000\nBye.\n\n2\n00:14:45,000 --> 00:14:55,000\n<b>[music]</b>\n");
+              "1\n00:14:23,000 --> 00:14:40,000\nBye.\n\n2\n00:14:45,000 --> 00:14:55,000\n<b>[music]</b>\n");
     EXPECT_EQ(find({path, {}, {path, "/none"}}), (TimeRange{872, 960}));
     EXPECT_EQ(find({path, {subtitles}}), (TimeRange{881, 960}));
     EXPECT_EQ(find({path, {subtitles, "/none.srt"}}), std::nullopt);
