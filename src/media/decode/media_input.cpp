@@ -222,13 +222,15 @@ Result<> MediaInput::seek(double time, SeekTo target) {
     // Some containers refuse a time before their first packet. That one lies before 0 only in MPEG-TS films
     // whose clock starts anew.
     if (start_time() >= 0) time = std::fmax(time, 0);
+    if (state_->io) state_->io->error = 0;
+    const std::string_view format = context().iformat->name;
+    // The demuxer of still pictures expects to open its file anew, and refuses every time but 0.
+    if (state_->io && format == "image2") {
+        libav().avio_seek(state_->io, 0, SEEK_SET);
+        time = 0;
+    }
     constexpr auto earliest = std::numeric_limits<std::int64_t>::min();
     const auto timestamp = to_integer<std::int64_t>(time * AV_TIME_BASE);
-    if (state_->io) state_->io->error = 0;
-    // The demuxer of still pictures expects to open its file anew.
-    if (state_->io && std::string_view(context().iformat->name) == "image2")
-        libav().avio_seek(state_->io, 0, SEEK_SET);
-    const std::string_view format = context().iformat->name;
     int code = 0;
     if (format == "mpegts" && target == SeekTo::keyframe)
         code = seek_keyframe(&context(), -1, timestamp, AVSEEK_FLAG_BACKWARD);

@@ -249,7 +249,8 @@ TEST_F(Frames, AreFoundFarBehindAKeyframe) {
 }
 
 TEST_F(Frames, NeedVideoOrAStillPicture) {
-    EXPECT_FALSE(first_pictures(render("still.jpg", "testsrc2=s=64x48", {"-frames:v", "1"})).jpeg.empty());
+    auto still = open_video_for_frames(render("still.jpg", "testsrc2=s=640x480", {"-frames:v", "1"})).value();
+    for (const double time : {0, 5}) EXPECT_EQ(time_after(still, still.go_to_exact(time)), 0);
     EXPECT_EQ(test::failure_of(open_video_for_frames(render("a.wav", "sine=d=1"))), "no video stream");
 }
 
