@@ -137,14 +137,6 @@ void hold_guest_folder() {
     if (!lock) log_line("[guest] this window's folder could not be locked: {}", lock.error().message());
 }
 
-// The files and links that the player which opened this window wants to see in it.
-std::vector<std::string> take_guest_files() {
-    const auto text = platform::environment_text("QV_GUEST_FILES");
-    platform::remove_environment("QV_GUEST_FILES");
-    if (!text) return {};
-    return read_json<std::vector<std::string>>(*text).value_or(std::vector<std::string>());
-}
-
 // Lets the windows that are opened from this one ask it, and change its storage until the end. Clears away
 // what earlier ones left behind.
 std::shared_ptr<guests::GuestServer> serve_guests(const std::stop_token& end) {
@@ -392,7 +384,7 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
     home::log_start_mark("main");
 
     auto sources = start_sources(arguments);
-    for (std::string& file : take_guest_files()) sources.push_back(std::move(file));
+    for (std::string& file : guests::take_guest_files()) sources.push_back(std::move(file));
 
     host::Setup setup;
     if (installed) {

@@ -114,12 +114,18 @@ bool test_drive_is_taken() {
     return !platform::environment_bytes("QVUI_GUEST_SEQ") || taken.test_and_set();
 }
 
+// The system takes no variable of 128 KiB, and a thousand films may need more: their list comes in parts.
+constexpr std::size_t longest_part = 100'000;
+
+std::string files_variable(std::size_t part) {
+    return part == 0 ? "QV_GUEST_FILES" : fmt::format("QV_GUEST_FILES_{}", part);
+}
+
 platform::Command guest_command(fs::path program, const std::vector<std::string>& paths,
                                 const NewFolder& folder, const fs::path& root) {
     const auto output = home::log_file_path() ? platform::Stream::none : platform::Stream::same;
     platform::Command command{.program = std::move(program),
-                              .environment = {{"QV_GUEST_FILES", write_json(to_json(paths))},
-                                              {"QV_GUEST_DIR", folder.path},
+                              .environment = {{"QV_GUEST_DIR", folder.path},
                                               {"QV_GUEST_INDEX", std::to_string(folder.number)},
                                               {"QV_GUEST_ROOT", root},
                                               {"QV_GUEST_ORIGIN", home::resolve_first_player_dir()},
@@ -128,6 +134,10 @@ platform::Command guest_command(fs::path program, const std::vector<std::string>
                               .output = output,
                               .errors = output,
                               .life = platform::Life::on_its_own};
+    const std::string files = write_json(to_json(paths));
+    for (std::size_t part = 0; part * longest_part < files.size(); ++part)
+        command.environment.push_back(
+            {files_variable(part), files.substr(part * longest_part, longest_part)});
     if (test_drive_is_taken()) command.environment.push_back({"QVUI_GUEST_SEQ", std::nullopt});
     return command;
 }
@@ -175,6 +185,15 @@ Result<> launch_guest_window(const std::vector<std::string>& paths, std::functio
         }
     }
     return with_context(start_window(paths, std::move(when_closed)), "new window");
+}
+
+std::vector<std::string> take_guest_files() {
+    std::string files;
+    for (std::size_t part = 0; const auto text = platform::environment_bytes(files_variable(part)); ++part) {
+        files += *text;
+        platform::remove_environment(files_variable(part));
+    }
+    return read_json<std::vector<std::string>>(files).value_or(std::vector<std::string>());
 }
 
 }  // namespace qv::guests

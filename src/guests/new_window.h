@@ -16,4 +16,7 @@ namespace qv::guests {
 // this process that opened it.
 Result<> launch_guest_window(const std::vector<std::string>& paths, std::function<void()> when_closed = {});
 
+// The other side, in the window that was opened: what it is to show. Nothing from the second call on.
+std::vector<std::string> take_guest_files();
+
 }  // namespace qv::guests

@@ -154,6 +154,16 @@ TEST_F(GuestWindows, HaveDifferentNumbersAlsoWhenAnEarlierOneHasClosed) {
     EXPECT_EQ(first.output.next_line(), "guest 3: ready");
 }
 
+TEST_F(GuestWindows, ShowAnyNumberOfFilms) {
+    platform::Started first = start({R"(js://
+        const list = "x".repeat(500000);
+        await mpv.openWindow([`js://say("${list}".length)`]).catch((error) => say(error.message));
+    )"});
+    EXPECT_EQ(first.output.next_line(), "first: ready");
+    ASSERT_EQ(first.output.next_line(), "guest 1: ready");
+    EXPECT_EQ(first.output.next_line(), "guest 1: 500000");
+}
+
 TEST_F(GuestWindows, LeaveBehindWhatTheViewerAddedInThem) {
     player.write("data/config/mpv.conf", "volume=50\n");
     player.write("demo.qvplugin", zip_of(plugin_files("demo")));
