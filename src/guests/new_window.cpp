@@ -10,6 +10,7 @@
 #include <mutex>
 #include <set>
 #include <string>
+#include <system_error>
 #include <utility>
 
 #include "base/json_record.h"
@@ -101,8 +102,9 @@ Result<> copy_settings(const fs::path& from, const fs::path& to) {
 
 // All windows compile their shaders once. A window that cannot reach the others' has its own.
 void share_shaders(const fs::path& root, const fs::path& cache) {
-    const fs::path shaders = fs::absolute(root).parent_path() / "shaders";
-    if (platform::create_folders(shaders)) {
+    std::error_code unknown;
+    const fs::path shaders = fs::absolute(root, unknown).parent_path() / "shaders";
+    if (!unknown && platform::create_folders(shaders)) {
         // Without the link the window compiles its own.
         static_cast<void>(platform::link_path(shaders, cache / "shaders"));
     }
