@@ -10,17 +10,14 @@ std::shared_ptr<HostQuota::Ticket> HostQuota::admit(const IpAddress& host, Cance
 
     std::erase_if(tickets_, [](const auto& ticket) { return ticket.expired(); });
     std::size_t count = 0;
-    std::shared_ptr<Ticket> oldest_idle;
+    std::shared_ptr<Ticket> first_to_go;
     for (const auto& entry : tickets_) {
         const auto ticket = entry.lock();
         if (!ticket || ticket->host != host || ticket->token.is_cancelled()) continue;
         ++count;
-        if (!oldest_idle && ticket->idle) oldest_idle = ticket;
+        if (!first_to_go || (ticket->idle && !first_to_go->idle)) first_to_go = ticket;
     }
-    if (count >= max_per_host_) {
-        if (!oldest_idle) return nullptr;
-        oldest_idle->token.cancel();
-    }
+    if (count >= max_per_host_) first_to_go->token.cancel();
     tickets_.push_back(admitted);
     return admitted;
 }

@@ -23,9 +23,9 @@ public:
 
     explicit HostQuota(std::size_t max_per_host) : max_per_host_(max_per_host) {}
 
-    // A host at its limit loses its oldest idle connection to the new one, so that a receiver which leaves
-    // connections behind is never locked out. Null when none of them is idle. Loopback has no limit: all
-    // programs of this machine share that address.
+    // A host at its limit loses its oldest idle connection to the new one, or else its oldest: a receiver may
+    // leave one behind, half read, with every seek. Loopback has no limit: all programs of this machine share
+    // that address.
     std::shared_ptr<Ticket> admit(const IpAddress& host, CancelToken token);
 
 private:

@@ -340,7 +340,6 @@ Task<> accept_all(Listening listening, CancelToken connections, std::size_t max_
             continue;
         }
         const auto ticket = quota.admit(stream->peer().address, connections.child());
-        if (!ticket) continue;
         spawn(run_under(ticket->token, serve(std::make_unique<Connection>(listening.service, std::move(slot),
                                                                           ticket, *std::move(stream)))));
     }

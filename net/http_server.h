@@ -85,7 +85,7 @@ public:
 
     // Serves from now on. Any thread may make, use and destroy a server. Connections beyond the bound, idle
     // ones counted, wait in the listen backlog until another ends. Another machine gets 32 at most: a
-    // further one replaces its oldest idle one, or else is closed at once.
+    // further one replaces its oldest idle one, or else its oldest.
     HttpServer(TcpListener listener, Handler handler, std::size_t max_connections = 512);
 
     // Ends the listener and all connections, whatever they are doing, a moment later.

@@ -253,14 +253,16 @@ TEST(HttpServer, OneHostCannotKeepOthersOut) {
     for (int i = 0; i < 200; ++i) {
         idle.push_back(connect_from(1));
         busy.push_back(connect_from(2));
-        static_cast<void>(block_on(busy.back().write("GET")));  // the later ones are closed already
+        static_cast<void>(block_on(busy.back().write("GET")));  // the older ones may be closed already
     }
     TcpStream other = connect_from(3);
     EXPECT_TRUE(is_served(other));
-    // A host that leaves idle connections behind loses the oldest, and is still served.
+    // A host that leaves connections behind loses the oldest, and is still served.
     EXPECT_FALSE(is_served(idle.front()));
     EXPECT_TRUE(is_served(idle.back()));
     EXPECT_TRUE(is_served(under_way, " HTTP/1.1\r\n\r\n"));
+    EXPECT_FALSE(is_served(busy.front(), " /none HTTP/1.1\r\n\r\n"));
+    EXPECT_TRUE(is_served(busy.back(), " /none HTTP/1.1\r\n\r\n"));
 }
 
 Task<> send_header_lines(std::shared_ptr<TcpStream> stream) {
