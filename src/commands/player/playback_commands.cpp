@@ -3,7 +3,6 @@
 #include <fmt/core.h>
 
 #include <chrono>
-#include <cmath>
 #include <string>
 #include <utility>
 #include <vector>
@@ -50,12 +49,9 @@ std::string describe_command(const std::string& name, JsonArray arguments) {
 }
 
 Result<> zoom_and_pan(windows::PlayerState& player, double zoom, double x, double y) {
-    const auto set = [&](const char* name, double value) {
-        return windows::set_mpv_property(player, name, std::isfinite(value) ? Json(value) : Json());
-    };
-    QV_TRY(set("video-zoom", zoom));
-    QV_TRY(set("video-pan-x", x));
-    return set("video-pan-y", y);
+    QV_TRY(windows::set_mpv_property(player, "video-zoom", zoom));
+    QV_TRY(windows::set_mpv_property(player, "video-pan-x", x));
+    return windows::set_mpv_property(player, "video-pan-y", y);
 }
 
 void add_core_commands(Commands& commands, const Player& player) {

@@ -45,7 +45,8 @@ std::string text_for_interface(std::string_view text) {
 }
 
 std::optional<std::string> mpv_value_text(const Json& value) {
-    if (value.is_null()) return std::nullopt;
+    const bool is_nothing = value.is_null() || (value.is_number() && !std::isfinite(*value.as_f64()));
+    if (is_nothing) return std::nullopt;
     if (value.is_bool()) return value.boolean() ? "yes" : "no";
     if (value.is_text()) return value.text();
     return write_json(value);

@@ -12,7 +12,7 @@
 namespace qv::windows {
 
 // The text that mpv takes for an option, a property or a command's argument: true is "yes", a list or an
-// object is its compact JSON. Nothing for null.
+// object is its compact JSON. Nothing for null and for a number that is not finite.
 std::optional<std::string> mpv_value_text(const Json& value);
 
 // A text of mpv's for the interface. Whole paths that are not UTF-8 become "file:" addresses, which mpv and

@@ -23,7 +23,8 @@ TEST(MpvValues, BecomeTheTextThatMpvTakes) {
         {JsonObject{{"a", false}}, R"({"a":false})"},
     };
     for (const auto& [value, text] : cases) EXPECT_EQ(mpv_value_text(value), text);
-    EXPECT_EQ(mpv_value_text(nullptr), std::nullopt);
+    for (const Json& nothing : {Json(), Json(std::nan("")), Json(INFINITY)})
+        EXPECT_EQ(mpv_value_text(nothing), std::nullopt);
 }
 
 TEST(MpvValues, BecomeJson) {
