@@ -15,7 +15,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
-Result<> compare_plugin_versions(const Manifest& installed, const Manifest& offered) {
+Result<> compare_plugin_versions(const std::optional<PluginListEntry>& incumbent, const Manifest& offered) {
+    if (!incumbent) return {};
+    const Manifest& installed = incumbent->manifest;
     const auto installed_version = SemanticVersion::parse(installed.version);
     const auto offered_version = SemanticVersion::parse(offered.version);
     if (!installed_version || !offered_version || *offered_version >= *installed_version) return {};
@@ -28,15 +30,15 @@ Result<> compare_plugin_versions(const Manifest& installed, const Manifest& offe
 
 // Returns the installed plugin, if any. Its files must be the approved ones, or recovery could not tell the
 // old folder from the new.
-Result<std::optional<PluginListEntry>> check_replaceable(const PluginFolders& folders,
-                                                         const Manifest& offered, const Record* record) {
+Result<std::optional<PluginListEntry>> check_installed_unchanged(const PluginFolders& folders,
+                                                                 const std::string& id,
+                                                                 const Records& plugins) {
+    const Record* record = find_record(plugins, id);
     if (record == nullptr) return std::nullopt;
-    PluginListEntry installed = describe_installed_plugin(folders, offered.id, record);
+    PluginListEntry installed = describe_installed_plugin(folders, id, record);
     if (!installed.approved && (installed.error || installed.hash != record->approved)) {
-        return fail(
-            fmt::format("the files of the installed {} are gone or changed: remove it first", offered.id));
+        return fail(fmt::format("the files of the installed {} are gone or changed: remove it first", id));
     }
-    QV_TRY(compare_plugin_versions(installed.manifest, offered));
     return installed;
 }
 
@@ -64,7 +66,8 @@ Result<> commit_plugin_install(const PluginFolders& folders, State& state, const
             fmt::format("the installed {} changed while its sheet was up: the viewer is asked again", id),
             {{"id", id}});
     }
-    QV_TRY(check_replaceable(folders, package.manifest, before));
+    QV_TRY(const auto installed, check_installed_unchanged(folders, id, state.plugins));
+    QV_TRY(compare_plugin_versions(installed, package.manifest));
     QV_TRY(clear_earlier_plugin_traces(folders, id, state.plugins));
     QV_TRY(with_context(write_plugin_folder(package, folders.plugins / id), "writing the plugin"));
 
@@ -81,18 +84,18 @@ Result<PackageReview> review_package(const PluginFolders& folders, const fs::pat
     QV_TRY(const PluginPackage package, net::block_on(media::in_time(read_plugin_package, path)));
     const std::string& id = package.manifest.id;
     QV_TRY(State state, read_plugins_state(folders));
-    std::optional<StateLock> lock;
-    if (state.plugins.contains(id) &&
-        looks_changed(describe_installed_plugin(folders, id, &state.plugins[id]))) {
+    auto installed = check_installed_unchanged(folders, id, state.plugins);
+    if (!installed) {
         // Another window may be updating the plugin just now, or was ended in the middle of that.
-        QV_TRY(lock, lock_plugins_state(folders));
-        recover_interrupted_changes(folders, lock->state);
-        state = lock->state;
+        QV_TRY(const StateLock lock, lock_plugins_state(folders));
+        recover_interrupted_changes(folders, lock.state);
+        state = lock.state;
+        installed = check_installed_unchanged(folders, id, state.plugins);
     }
-    const Record* record = find_record(state.plugins, id);
-    QV_TRY(auto installed, check_replaceable(folders, package.manifest, record));
-    return PackageReview{build_plugin_list_entry(package, nullptr), std::move(installed),
-                         record_fingerprint(record)};
+    if (!installed) return fail(installed.error());
+    QV_TRY(compare_plugin_versions(*installed, package.manifest));
+    return PackageReview{build_plugin_list_entry(package, nullptr), *std::move(installed),
+                         record_fingerprint(find_record(state.plugins, id))};
 }
 
 Result<PluginListEntry> install_package(const PluginFolders& folders, const fs::path& path,

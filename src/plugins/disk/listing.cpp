@@ -32,6 +32,13 @@ Result<std::vector<PluginListEntry>> describe_plugins(const PluginFolders& folde
     return list;
 }
 
+// Whether an installed plugin's files are not the approved ones, as while another window updates it.
+bool looks_changed(const PluginListEntry& plugin) {
+    // Nobody updates such a folder, which may be broken for long.
+    if (plugin.record.developer_folder()) return false;
+    return plugin.error || (!plugin.approved && !plugin.record.approved.empty());
+}
+
 }  // namespace
 
 bool is_approved(const Record& record, const PluginPackage& package, const std::string& digest) {
@@ -80,12 +87,6 @@ PluginListEntry describe_installed_plugin(const PluginFolders& folders, const st
     PluginListEntry entry{.manifest = {.id = id, .name = id}, .error = package.error().message()};
     if (record != nullptr) entry.record.source = record->source;
     return entry;
-}
-
-bool looks_changed(const PluginListEntry& plugin) {
-    // Nobody updates such a folder, which may be broken for long.
-    if (plugin.record.developer_folder()) return false;
-    return plugin.error || (!plugin.approved && !plugin.record.approved.empty());
 }
 
 Result<std::vector<PluginListEntry>> list_plugins(const PluginFolders& folders, platform::Deadline deadline) {

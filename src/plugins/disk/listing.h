@@ -51,9 +51,6 @@ Result<PluginPackage> read_installed_package(const PluginFolders& folders, const
 PluginListEntry describe_installed_plugin(const PluginFolders& folders, const std::string& id,
                                           const Record* record);
 
-// Whether an installed plugin's files are not the approved ones, as while another window updates it.
-bool looks_changed(const PluginListEntry& plugin);
-
 // Every plugin that has a record or a folder, by id. Where one looks changed, waits until the deadline for
 // another window that may be updating it.
 Result<std::vector<PluginListEntry>> list_plugins(const PluginFolders& folders,

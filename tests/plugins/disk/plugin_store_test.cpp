@@ -96,6 +96,18 @@ TEST_F(InstalledPlugins, OneThatAnotherWindowIsUpdatingIsListedStartsAndCanBeUpd
     EXPECT_EQ(files_digest_hex(read_approved_package(folders, "demo").value().files), copy.files);
     half_update();
     EXPECT_EQ(review_package(folders, package).value().installed->hash, copy.files);
+
+    const fs::path offered = home / "offered.qvplugin";
+    fs::copy_file(package, offered);
+    const std::jthread window([&](const std::stop_token& end) {
+        for (int round = 0; !end.stop_requested(); ++round) {
+            auto files = plugin_files("demo", "1.0.0", asks);
+            files["main.js"] = std::string(200'000, round % 2 == 0 ? 'a' : 'b');
+            EXPECT_OK(install(files));
+        }
+    });
+    const PluginFolders own = plugin_folders(home.path());
+    for (int round = 0; round < 1000; ++round) ASSERT_OK(review_package(own, offered));
 }
 
 TEST_F(InstalledPlugins, AnUpdateKeepsGrantsAndDataAndCutsTheOldCopyOff) {
