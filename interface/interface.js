@@ -1448,7 +1448,8 @@ function settleRequest({ id, ok, value, error }) {
 
 function faultOfTorrent(error) {
     if (error === "resolve_timeout") return "nobody has answered for it";
-    if (error.startsWith("cannot use ")) return withoutCode(error);  // the folder for torrents
+    const folderFault = /cannot (create|use) \/.*/.exec(error);
+    if (folderFault) return withoutCode(folderFault[0]);
     if (!/not a torrent file|error decoding torrent/.test(error)) return causeOf(error);  // of a file, or a link
     return error.includes("`pieces`") ? "it is a v2 torrent, and only v1 is known here" : "it is not a torrent file";
 }

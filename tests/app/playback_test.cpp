@@ -46,7 +46,7 @@ TEST_F(Playback, NamesTheFolderThatTakesNoTorrents) {
     player.write("data/cache/torrents", "a file");
     start({"magnet:?xt=urn:btih:" + std::string(40, 'a')});
     const std::string fault =
-        "The torrent is not played: cannot use " + torrents.native() + ": File exists\n";
+        "The torrent is not played: cannot create " + torrents.native() + ": File exists\n";
     EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains(fault); }))
         << player.text_of("errors");
 }

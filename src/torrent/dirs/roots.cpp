@@ -56,7 +56,7 @@ struct RootsRecord {
 };
 
 Result<RootsRecord> read_roots_record(const fs::path& default_dir) {
-    QV_TRY(with_context(platform::create_folders(default_dir), "cannot use " + path_text(default_dir)));
+    QV_TRY(with_context(platform::create_folders(default_dir), "cannot create " + path_text(default_dir)));
     const std::string text = platform::read_file(default_dir / roots_file_name).value_or("");
     auto record = read_json<RootsRecord>(text).value_or(RootsRecord());
     if (record.root == "") record.root.reset();

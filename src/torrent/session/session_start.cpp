@@ -18,7 +18,7 @@ constexpr int max_attempts = 10;
 constexpr std::chrono::seconds store_timeout{2};  // a player that was closed just now still has the store
 
 Result<std::optional<StoreClaim>> prepare_store(const std::filesystem::path& folder) {
-    QV_TRY(prepare_download_folder(folder));
+    QV_TRY(with_context(prepare_download_folder(folder), "cannot create the session store"));
     auto lock = platform::FileLock::exclusive_before(session_store_lock(folder), store_timeout);
     if (!lock && lock.error().kind() == ErrorKind::busy) return std::nullopt;
     prune_session_store(folder, MissingDisk::is_gone);

@@ -688,7 +688,8 @@ TEST_F(Sessions, AFolderThatTakesNoTorrentsIsNamed) {
     ASSERT_OK(platform::remove_tree(own / ".session"));
     ASSERT_OK(platform::create_file(own / ".session", "a file"));
     stop_session();
-    EXPECT_THAT(failure_of(try_add(film)), StartsWith("cannot use " + (own / ".session").native() + ": "));
+    EXPECT_THAT(failure_of(try_add(film)), StartsWith("cannot create the session store: cannot use " +
+                                                      (own / ".session").native() + ": "));
 }
 
 TEST_F(Sessions, ClearingSparesFilmsOfOtherUsers) {
