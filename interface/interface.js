@@ -1450,7 +1450,8 @@ function faultOfTorrent(error) {
     if (error === "resolve_timeout") return "nobody has answered for it";
     const folderFault = /cannot (create|use) \/.*/.exec(error);
     if (folderFault) return withoutCode(folderFault[0]);
-    if (!/not a torrent file|error decoding torrent/.test(error)) return causeOf(error);  // of a file, or a link
+    if (!/not a torrent file|error decoding torrent/.test(error))  // of a file, or a link, which may hold a passkey
+        return causeOf(error).replace(/^GET \S+ returned/, "HTTP error");
     return error.includes("`pieces`") ? "it is a v2 torrent, and only v1 is known here" : "it is not a torrent file";
 }
 

@@ -51,6 +51,15 @@ TEST_F(Playback, NamesTheFolderThatTakesNoTorrents) {
         << player.text_of("errors");
 }
 
+TEST_F(Playback, ARefusedLinkToATorrentIsNotTold) {  // its path may hold the viewer's passkey
+    RUN_IN_OWN_NETWORK();
+    const test::StandInService tracker;
+    start({tracker.url("/PASSKEY/film.torrent")});
+    const std::string fault = "The torrent is not played: HTTP error 404 Not Found\n";
+    EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains(fault); }))
+        << player.text_of("errors");
+}
+
 TEST_F(Playback, TellsTheViewerThatNothingIsKeptInAFolderThatCannotBeWritten) {
     RUN_IN_OWN_NETWORK();
     const std::string data = player.folder / "data";
