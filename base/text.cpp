@@ -7,6 +7,7 @@
 #include <unicode/bytestream.h>
 #include <unicode/casemap.h>
 #include <unicode/uchar.h>
+#include <unicode/uloc.h>
 
 namespace qv {
 
@@ -279,6 +280,11 @@ std::string_view first_characters(std::string_view text, std::size_t max_count) 
         --max_count;
     }
     return text.substr(0, text.size() - rest.size());
+}
+
+std::string three_letter_language(const std::string& tag) {
+    const std::string letters = uloc_getISO3Language(tag.c_str());
+    return letters.empty() ? tag : letters;
 }
 
 std::string quoted(std::string_view text) {

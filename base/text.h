@@ -92,6 +92,12 @@ constexpr bool is_one_of(std::string_view text, const Others&... others) {
     return ((text == others) || ...);
 }
 
+// --- Languages ------------------------------------------------------------------------------------
+
+// The three letters of ISO 639-2/T for a tag: "deu" for "de", "por" for "pt-BR". A tag that it does not know
+// stays as it is.
+std::string three_letter_language(const std::string& tag);
+
 // --- Messages -------------------------------------------------------------------------------------
 
 // The text in double quotes, on one line whatever it holds: `"a \"b\" c:\\d\n"`. Control and other

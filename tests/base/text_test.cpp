@@ -88,6 +88,12 @@ TEST(Text, CutsBetweenCharacters) {
     EXPECT_THAT(by_characters, ElementsAre(0, 1, 3, 7, 8, 9, 10, 10, 10, 10, 10));
 }
 
+TEST(Text, KnowsLanguagesByThreeLetters) {
+    const std::pair<const char*, const char*> cases[] = {{"de", "deu"},  {"pt-BR", "por"}, {"eng", "eng"},
+                                                         {"ger", "ger"}, {"xx", "xx"},     {"", ""}};
+    for (const auto& [tag, letters] : cases) EXPECT_EQ(three_letter_language(tag), letters);
+}
+
 TEST(Text, QuotesForMessages) {
     EXPECT_EQ(quoted("C:\\a \"b\" ä☃'"), "\"C:\\\\a \\\"b\\\" ä☃'\"");
     EXPECT_EQ(quoted(std::string_view("\n\r\t\0\x1b\x7f", 6)), R"("\n\r\t\0\u{1b}\u{7f}")");

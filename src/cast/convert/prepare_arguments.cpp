@@ -103,7 +103,8 @@ FfmpegArguments track_tags(std::span<const TrackSource> tracks, char kind) {
             if (!tracks[i].file || value.empty()) return;
             append(arguments, {fmt::format("-metadata:s:{}:{}", kind, i), key + "=" + value});
         };
-        add("language", tracks[i].lang.value_or(""));
+        // An MP4 file has room for three letters, and ffmpeg leaves out "en".
+        add("language", three_letter_language(tracks[i].lang.value_or("")));
         add("title", tracks[i].title.value_or(""));
     }
     return arguments;

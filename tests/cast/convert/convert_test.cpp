@@ -39,7 +39,7 @@ TEST(PrepareArguments, AreThoseOfEachKindOfCopy) {
     EXPECT_THAT(
         line(tracks_arguments(tracks)),
         EndsWith("-i /f -f srt -i /s.srt -map 0:v:0 -map 0:a:1 -map 1:s:0 -map 0:s:1 -c:v copy -c:a:0 eac3 "
-                 "-b:a:0 640k -ac:a:0 6 -c:s mov_text -metadata:s:s:0 language=en -disposition:a 0 "
+                 "-b:a:0 640k -ac:a:0 6 -c:s mov_text -metadata:s:s:0 language=eng -disposition:a 0 "
                  "-disposition:a:0 default -disposition:s 0 -movflags +faststart -f mp4"));
     EXPECT_THAT(
         line(cast_hls_arguments({.path = "/f", .fmp4 = true}, {}, "/5")),
