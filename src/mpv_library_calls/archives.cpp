@@ -9,6 +9,7 @@
 
 #include "platform/locked.h"
 #include "src/media/decode/libav.h"
+#include "src/mpv_library_calls/broadcasts.h"
 #include "src/mpv_library_calls/library_function.h"
 
 namespace {
@@ -108,17 +109,15 @@ std::int64_t avio_seek(AVIOContext* link, std::int64_t place, int origin) {
 }
 
 int avio_read_partial(AVIOContext* link, unsigned char* buffer, int size) {
-    static const auto read = library_function<decltype(::avio_read_partial)>("avio_read_partial");
     if (rewound_links().with([&](const auto& links) { return links.contains(link); })) {
         if (const std::int64_t reached = seek_link(link, 0, SEEK_SET); reached < 0)
             return static_cast<int>(reached);
     }
-    return read(link, buffer, size);
+    return read_link(link, buffer, size);
 }
 
 int avio_close(AVIOContext* link) {
-    static const auto close = library_function<decltype(::avio_close)>("avio_close");
     rewound_links().with([&](auto& links) { links.erase(link); });
-    return close(link);
+    return close_link(link);
 }
 }

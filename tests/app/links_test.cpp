@@ -263,21 +263,54 @@ TEST_F(Links, AnHlsLinkPlaysWhosePlaylistOfSoundIsEmpty) {
     EXPECT_NO_THROW(mpv.wait_for("playback-restart"));
 }
 
-TEST_F(Links, ALiveStreamWhoseServerHasGoneIsNotAskedForAllTheTime) {
+TEST_F(Links, ALiveStreamGoesOnWhenItsServerIsBackAndEndsWhenThatStaysAway) {
     test::run_ffmpeg({"-i", player.folder / "film.mkv", player.folder / "part.ts"});
     test::StandInService server;
     std::atomic<int> requests = 0;
     server.answer("/part.ts", test::http_answer(200, player.text_of("part.ts")));
     server.answer_with("/live.m3u8", [&](const std::string&) {
         const int number = ++requests;
-        if (number > 2) return test::http_answer(503);
+        if ((number > 2 && number < 7) || number > 9) return test::http_answer(503);
         return test::http_answer(200, fmt::format("#EXTM3U\n#EXT-X-TARGETDURATION:1\n"
                                                   "#EXT-X-MEDIA-SEQUENCE:{}\n#EXTINF:1,\npart.ts\n",
                                                   number));
     });
     auto mpv = start({server.url("/live.m3u8")});
-    ASSERT_TRUE(eventually([&] { return mpv.command({"expand-text", "${eof-reached}"}).text() == "yes"; }));
-    EXPECT_LT(requests, 10);
+    const auto has_ended = [&] { return mpv.command({"expand-text", "${eof-reached}"}).text() == "yes"; };
+    ASSERT_TRUE(eventually(has_ended, std::chrono::minutes(1)));
+    EXPECT_GT(requests, 9);
+    EXPECT_LT(requests, 40);
+}
+
+TEST_F(Links, AChannelGoesOnWhenItsServerWasAwayButNoSongIsHeardTwice) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "anoisesrc=d=2", player.folder / "song.mp3"});
+    for (const std::string time : {"100", "102"})
+        test::run_ffmpeg(
+            {"-i", player.folder / "film.mkv", "-output_ts_offset", time, player.folder / (time + ".ts")});
+    test::StandInService server;
+    // Neither has a length, nor comes faster than it plays.
+    const auto send = [&](const std::string& file) {
+        std::this_thread::sleep_for(std::chrono::seconds(4));
+        return "HTTP/1.1 200 OK\r\nicy-name: X\r\nConnection: close\r\n\r\n" + player.text_of(file);
+    };
+    std::atomic<int> songs = 0;
+    server.answer_with("/song", [&](const std::string&) {
+        ++songs;
+        return send("song.mp3");
+    });
+    std::atomic<int> requests = 0;
+    server.answer_with("/channel", [&](const std::string&) {
+        const int number = ++requests;
+        return number == 2 ? test::http_answer(404) : send(number == 1 ? "100.ts" : "102.ts");
+    });
+    auto mpv = start({});
+    mpv.command({"loadfile", server.url("/song")});
+    mpv.command({"loadfile", server.url("/channel"), "append"});
+    mpv.command({"loadfile", (player.folder / "film.mkv").native(), "append"});
+    ASSERT_TRUE(eventually([&] { return mpv.property("playlist-pos") == Json(1); }));
+    EXPECT_EQ(songs, 2);
+    EXPECT_TRUE(plays_within(mpv, 2.5, 4));
+    EXPECT_EQ(mpv.property("playlist-pos"), Json(1));
 }
 
 TEST_F(Links, OwnInterfaceSaysWhenALinkBreaksOff) {

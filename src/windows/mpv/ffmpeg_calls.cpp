@@ -1,8 +1,12 @@
 #include "src/windows/mpv/ffmpeg_calls.h"
 
+#include <chrono>
 #include <mutex>
 #include <string_view>
+#include <thread>
+#include <utility>
 
+#include "platform/clock.h"
 #include "src/media/decode/hls_opening.h"
 #include "src/media/decode/hls_seeking.h"
 #include "src/media/decode/keyframe_seeking.h"
@@ -10,6 +14,8 @@
 namespace qv::windows {
 
 namespace {
+
+using namespace std::chrono_literals;
 
 struct FfmpegCalls {
     decltype(&::avformat_open_input) open_input = nullptr;
@@ -26,6 +32,28 @@ bool is_in(const AVInputFormat* format, std::string_view name) {
 
 bool is_in(const AVFormatContext* context, std::string_view name) {
     return context && is_in(context->iformat, name);
+}
+
+// FFmpeg takes it for a live channel's end if the server refuses the playlist once.
+int read_live(AVFormatContext* context, AVPacket* packet) {
+    thread_local decltype(context->io_open) open = nullptr;
+    thread_local bool is_refused = false;
+    open = std::exchange(context->io_open, [](auto... request) {
+        const int code = open(request...);
+        is_refused = code < 0;
+        return code;
+    });
+    is_refused = false;
+    const auto& [must_stop, mpv] = context->interrupt_callback;
+    const platform::Deadline limit = 20s;
+    int code = media::read_frame(context, packet);
+    while (code < 0 && is_refused && !limit.passed() && !must_stop(mpv)) {
+        for (const platform::Deadline pause = 2s; !pause.passed() && !must_stop(mpv);)
+            std::this_thread::sleep_for(100ms);
+        code = media::read_frame(context, packet);
+    }
+    context->io_open = open;
+    return code < 0 && is_refused ? AVERROR_EOF : code;  // after another error mpv would read on
 }
 
 }  // namespace
@@ -64,8 +92,9 @@ int av_seek_frame(AVFormatContext* context, int stream, std::int64_t timestamp, 
 }
 
 int av_read_frame(AVFormatContext* context, AVPacket* packet) {
-    const auto read =
-        qv::windows::is_in(context, "hls") ? qv::media::read_frame : qv::windows::ffmpeg.read_frame;
+    auto* read = qv::windows::ffmpeg.read_frame;
+    if (qv::windows::is_in(context, "hls"))
+        read = context->duration == AV_NOPTS_VALUE ? qv::windows::read_live : qv::media::read_frame;
     return read(context, packet);
 }
 
