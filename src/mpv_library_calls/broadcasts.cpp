@@ -69,11 +69,14 @@ bool may_be_broadcast(AVIOContext* link, std::string_view beginning) {
 bool set_patience(AVIOContext* link) {
     static const auto set = library_function<decltype(::av_opt_set)>("av_opt_set");
     return set(link, "reconnect_on_network_error", "1", AV_OPT_SEARCH_CHILDREN) >= 0 &&
-           set(link, "reconnect_on_http_error", "4xx,5xx", AV_OPT_SEARCH_CHILDREN) >= 0;
+           set(link, "reconnect_on_http_error", "404,5xx", AV_OPT_SEARCH_CHILDREN) >= 0;
 }
 
 bool connect_anew(AVIOContext* link, Broadcast& broadcast) {
-    const auto connects = [&] { return link->seek(link->opaque, 0, SEEK_SET) == 0; };
+    // The look-up of the server's name can't be interrupted, so it must not begin when mpv has left the link.
+    const auto connects = [&] {
+        return !must_stop(&broadcast) && link->seek(link->opaque, 0, SEEK_SET) == 0;
+    };
     broadcast.limit = patience;
     const bool is_connected = connects() || connects();  // FFmpeg gives up after 11 s
     broadcast.limit = platform::Deadline::never();
@@ -112,9 +115,9 @@ extern "C" int avio_open2(AVIOContext** link, const char* address, int flags, co
 namespace qv {
 
 int read_link(AVIOContext* link, unsigned char* buffer, int size) {
-    if (link->seekable != 0 || link->seek(link->opaque, 0, AVSEEK_SIZE) >= 0) return read(link, buffer, size);
     Broadcast& broadcast = *broadcasts().with([&](auto& links) { return links.at(link).get(); });
-    if (broadcast.has_ended) return AVERROR_EOF;
+    if (broadcast.has_ended) return AVERROR_EOF;  // first, as the server may tell the length the second time
+    if (link->seekable != 0 || link->seek(link->opaque, 0, AVSEEK_SIZE) >= 0) return read(link, buffer, size);
     const int count = read(link, buffer, size);
     std::string& beginning = broadcast.beginning;
     if (count > 0) {

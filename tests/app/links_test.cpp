@@ -289,14 +289,16 @@ TEST_F(Links, AChannelGoesOnWhenItsServerWasAwayButNoSongIsHeardTwice) {
             {"-i", player.folder / "film.mkv", "-output_ts_offset", time, player.folder / (time + ".ts")});
     test::StandInService server;
     // Neither has a length, nor comes faster than it plays.
-    const auto send = [&](const std::string& file) {
+    const auto send = [&](const std::string& file, const std::string& header = "") {
         std::this_thread::sleep_for(std::chrono::seconds(4));
-        return "HTTP/1.1 200 OK\r\nicy-name: X\r\nConnection: close\r\n\r\n" + player.text_of(file);
+        return "HTTP/1.1 200 OK\r\nicy-name: X\r\nConnection: close\r\n" + header + "\r\n" +
+               player.text_of(file);
     };
+    // Its server has converted it by the second time, and then knows its length.
     std::atomic<int> songs = 0;
     server.answer_with("/song", [&](const std::string&) {
-        ++songs;
-        return send("song.mp3");
+        const auto size = player.text_of("song.mp3").size();
+        return send("song.mp3", ++songs == 1 ? "" : fmt::format("Content-Length: {}\r\n", size));
     });
     std::atomic<int> requests = 0;
     server.answer_with("/channel", [&](const std::string&) {
@@ -307,8 +309,13 @@ TEST_F(Links, AChannelGoesOnWhenItsServerWasAwayButNoSongIsHeardTwice) {
     mpv.command({"loadfile", server.url("/song")});
     mpv.command({"loadfile", server.url("/channel"), "append"});
     mpv.command({"loadfile", (player.folder / "film.mkv").native(), "append"});
-    ASSERT_TRUE(eventually([&] { return mpv.property("playlist-pos") == Json(1); }));
+    double heard = 0;
+    ASSERT_TRUE(eventually([&] {
+        heard = std::max(heard, std::stod(mpv.command({"expand-text", "${=time-pos:0}"}).text()));
+        return mpv.property("playlist-pos") == Json(1);
+    }));
     EXPECT_EQ(songs, 2);
+    EXPECT_LT(heard, 3);
     EXPECT_TRUE(plays_within(mpv, 2.5, 4));
     EXPECT_EQ(mpv.property("playlist-pos"), Json(1));
 }
