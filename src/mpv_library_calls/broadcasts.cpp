@@ -77,12 +77,10 @@ bool connect_anew(AVIOContext* link, Broadcast& broadcast) {
     const auto connects = [&] {
         return !must_stop(&broadcast) && link->seek(link->opaque, 0, SEEK_SET) == 0;
     };
-    broadcast.limit = patience;
-    const bool is_connected = connects() || connects();  // FFmpeg gives up after 11 s
-    broadcast.limit = platform::Deadline::never();
+    if (!connects() && !connects()) return false;  // FFmpeg gives up after 11 s
     broadcast.connected = platform::Clock::now();
-    if (is_connected) link->eof_reached = link->error = 0;
-    return is_connected;
+    link->eof_reached = link->error = 0;
+    return true;
 }
 
 // Whether the server sends something else than what it began with last. That is then to be read next.
@@ -127,7 +125,9 @@ int read_link(AVIOContext* link, unsigned char* buffer, int size) {
     }
     const bool is_short = platform::Clock::now() - broadcast.connected < shortest_broadcast;
     if (is_short || !may_be_broadcast(link, beginning) || !set_patience(link)) return count;
+    broadcast.limit = patience;
     broadcast.has_ended = !connect_anew(link, broadcast) || !sends_more(link, beginning);
+    broadcast.limit = platform::Deadline::never();
     beginning.clear();
     return read_link(link, buffer, size);
 }
