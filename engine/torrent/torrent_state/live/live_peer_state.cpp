@@ -38,9 +38,9 @@ bool LivePeerState::has_announced_pieces() const {
     return !bitfield_.empty();
 }
 
-bool LivePeerState::is_known_to_lack(std::uint32_t piece) const {
+bool LivePeerState::has_announced(std::uint32_t piece) const {
     const std::scoped_lock lock(mutex_);
-    return piece < bitfield_.size() && !bitfield_.test(piece);
+    return bitfield_.test(piece);
 }
 
 bool LivePeerState::is_seed(const Lengths& lengths) const {

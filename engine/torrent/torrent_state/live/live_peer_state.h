@@ -62,7 +62,7 @@ public:
     // False when the piece lies beyond the bitfield.
     bool set_have(std::uint32_t piece, const Lengths& lengths);
     bool has_announced_pieces() const;
-    bool is_known_to_lack(std::uint32_t piece) const;
+    bool has_announced(std::uint32_t piece) const;
     bool is_seed(const Lengths& lengths) const;
     template <class Read>
     auto with_bitfield(Read read) const {

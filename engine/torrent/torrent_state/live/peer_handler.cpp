@@ -45,7 +45,7 @@ Result<std::optional<Bytes>> PeerHandler::bitfield_to_send() {
 }
 
 bool PeerHandler::should_send_have(std::uint32_t piece) {
-    return !upload_disabled() && peer_->is_known_to_lack(piece);
+    return !upload_disabled() && !peer_->has_announced(piece);
 }
 
 void PeerHandler::on_uploaded_bytes(std::uint32_t bytes) {

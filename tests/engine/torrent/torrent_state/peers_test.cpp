@@ -158,6 +158,16 @@ TEST_F(Peers, KeepsToTheWindowOfAPeerAndFollowsItsHaves) {
     EXPECT_EQ(requests[2], "Request(piece=3, offset=0, length=16384)");
 }
 
+TEST_F(Peers, TellsAlsoANewcomerWhatArrives) {
+    create(show);
+    start();
+    test::ScriptedPeer newcomer = connect_and_shake_hands();  // without a piece there is no bitfield to send
+    connect_seeder();
+    ASSERT_TRUE(completes_within(1s));
+    const auto is_have = [](const std::string& text) { return text.starts_with("Have"); };
+    EXPECT_EQ(std::ranges::count_if(newcomer.read_all(), is_have), 62);
+}
+
 TEST_F(Peers, ServesBlocksAndMetadataEvenUnderATinyLimit) {
     options.upload_limit = 10'000;
     create_with_data(show);
