@@ -58,7 +58,7 @@ public:
     virtual Result<> on_extended_handshake(const message::ExtendedHandshake& handshake) = 0;
     // Checks a block. Returns its chunk to have it stored by on_chunk_received(), or nothing to drop it.
     virtual Result<std::optional<ChunkInfo>> on_received_piece(const message::Piece& piece) = 0;
-    // Whether the peer chokes us, and so has nothing to say for a while, and nobody else needs its place.
+    // Whether we have no open request with the peer, as while it chokes us, and nobody else needs its place.
     virtual bool may_be_silent() const { return false; }
     // Every other message. A Choke arrives only after all blocks before it have been stored.
     virtual Result<> on_message(const Message& message) = 0;

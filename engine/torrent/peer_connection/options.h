@@ -19,10 +19,10 @@ struct PeerConnectionOptions {
     net::Clock::duration connect_timeout = std::chrono::seconds(10);
     // For each single read and each whole write, and for the whole encryption handshake.
     net::Clock::duration read_write_timeout = std::chrono::seconds(10);
-    // For a read while the peer chokes us and nobody else needs its place
-    // (PeerConnectionHandler::may_be_silent), if it is longer. Clients choose every 10 s whom they serve, and
-    // every 30 s a newcomer. Until then they may be silent, and whoever hangs up has to queue anew.
-    net::Clock::duration choked_read_timeout = std::chrono::seconds(60);
+    // For a read while the peer owes us nothing and nobody else needs its place
+    // (PeerConnectionHandler::may_be_silent), if it is longer. Clients send a keep-alive every two minutes at
+    // the latest, and serve only those who are there when a place or a piece becomes free.
+    net::Clock::duration idle_read_timeout = std::chrono::seconds(130);
     net::Clock::duration keep_alive_interval = std::chrono::seconds(120);
     MseMode mse_mode = MseMode::disabled;
 };

@@ -77,17 +77,17 @@ Task<Result<>> PeerWire::run_reader() {
 Task<Result<Message>> PeerWire::read_message() {
     const auto timeout = connection_.options.read_write_timeout;
     if (!handler_.may_be_silent()) co_return co_await read_buf_.read_message(*stream_, timeout);
-    const auto longest = std::max(timeout, connection_.options.choked_read_timeout);
+    const auto longest = std::max(timeout, connection_.options.idle_read_timeout);
     auto first =
         co_await net::race(read_buf_.read_message(*stream_, longest), wait_while_silence_is_allowed());
     if (first.index() == 1) co_return fail_timeout("reading");
     co_return std::get<0>(std::move(first));
 }
 
+// And as long again as a read may take, for the answer to what was requested meanwhile.
 Task<> PeerWire::wait_while_silence_is_allowed() {
-    do {
-        co_await net::sleep_for(connection_.options.read_write_timeout);
-    } while (handler_.may_be_silent());
+    while (handler_.may_be_silent()) co_await net::sleep_for(connection_.options.read_write_timeout);
+    co_await net::sleep_for(connection_.options.read_write_timeout);
 }
 
 Task<Result<>> PeerWire::receive(const Message& message) {

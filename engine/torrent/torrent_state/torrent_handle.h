@@ -88,7 +88,7 @@ public:
     net::Task<Result<>> wait_until_completed();
     // The same for the whole content. Waits on while a file is not selected.
     net::Task<Result<>> wait_until_whole();
-    // Until somebody reads what is not there yet while no peer is connected.
+    // Until somebody reads what is not there yet while no peer is sending.
     net::Task<Result<>> wait_until_stranded();
 
     // Fails unless the torrent is paused or live. Waits while the session has too many streams open.

@@ -69,6 +69,7 @@ private:
         QV_CO_TRY(auto choice, torrent_.choose_next_piece(peer_));
         if (!choice) {
             platform::log_debug(live_log_target, "no pieces to request addr={}", peer_.address().text());
+            torrent_.notify_if_stranded();
             co_return false;
         }
         while (choice) {

@@ -58,11 +58,6 @@ void LivePeerState::set_choked(bool choked) {
     request_slots_changed_.notify_all();
 }
 
-bool LivePeerState::is_choked() const {
-    const std::scoped_lock lock(mutex_);
-    return i_am_choked_;
-}
-
 void LivePeerState::limit_request_window(std::size_t requests) {
     const std::scoped_lock lock(mutex_);
     const std::size_t previous = request_window_.limit();

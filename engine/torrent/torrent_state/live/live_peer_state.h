@@ -78,7 +78,6 @@ public:
 
     // A peer that chokes us discards the open requests (BEP 3), so they are forgotten here too.
     void set_choked(bool choked);
-    bool is_choked() const;
     void limit_request_window(std::size_t requests);
     // Unchoked, and fewer requests open than the window allows.
     bool has_request_slot() const;

@@ -131,7 +131,9 @@ void LiveTorrent::on_stream_opened(std::size_t file_id) {
 }
 
 bool LiveTorrent::has_stranded_reader() {
-    return has_readers() && peers_.counts().live == 0 && !is_finished_without_stream_demand();
+    if (owner_.streams->positions().empty() || is_finished_without_stream_demand()) return false;
+    return std::ranges::none_of(peers_.live_peers(),
+                                [](const auto& peer) { return peer->open_requests() > 0; });
 }
 
 void LiveTorrent::notify_if_stranded() {
@@ -181,7 +183,9 @@ Result<std::optional<PieceChoice>> LiveTorrent::choose_more_urgent_piece(const L
     });
 }
 
-Result<> LiveTorrent::release_work(const LivePeerState& peer) {
+Result<> LiveTorrent::release_work(LivePeerState& peer) {
+    peer.set_choked(true);
+    notify_if_stranded();
     QV_TRY(const bool released,
            with_tracker([&](PieceTracker& tracker) { return tracker.release_peer(peer.address()); }));
     if (released) notify_new_pieces();

@@ -67,9 +67,7 @@ public:
     void on_stream_opened(std::size_t file_id);
     // Every selected piece is there, and so is every piece of the files that streams read.
     bool is_finished_without_stream_demand();
-    // A stream is open.
-    bool has_readers() const { return !owner_.streams->positions().empty(); }
-    // Somebody reads what is not there yet, and no peer is connected.
+    // Somebody reads what is not there yet, and no peer is sending.
     bool has_stranded_reader();
     void notify_if_stranded();
 
@@ -84,7 +82,7 @@ public:
     Result<std::optional<PieceChoice>> choose_more_urgent_piece(const LivePeerState& peer,
                                                                 std::uint32_t current);
     // For a peer that has died or choked us.
-    Result<> release_work(const LivePeerState& peer);
+    Result<> release_work(LivePeerState& peer);
     // Marks the peer as not needed and asks its connection to end. False when it has ended already.
     bool dismiss(const LivePeerState& peer);
     // To be called after peers were marked as not needed: a stream may have opened just before.

@@ -87,17 +87,14 @@ Result<std::optional<ChunkInfo>> PeerHandler::on_received_piece(const message::P
 
 bool PeerHandler::may_be_silent() const {
     // Half of the places stay for others. Those that are only being dialled leave by themselves.
-    return peer_->is_choked() &&
+    return peer_->open_requests() == 0 &&
            torrent_->peers().counts().live < torrent_->shared().options.live_peer_limit / 2;
 }
 
 Result<> PeerHandler::on_message(const Message& message) {
     const Result<> done;
     const Overloaded dispatch{
-        [&](const message::Choke&) {
-            peer_->set_choked(true);
-            return torrent_->release_work(*peer_);
-        },
+        [&](const message::Choke&) { return torrent_->release_work(*peer_); },
         [&](const message::Unchoke&) {
             peer_->set_choked(false);
             return done;

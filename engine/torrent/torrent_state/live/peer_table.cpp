@@ -20,9 +20,9 @@ constexpr net::BackoffPolicy reconnect_policy{
 // the one before, such as the one that fetched the metadata a moment ago.
 constexpr auto turned_away_delay = 1s;
 
-// For peers that were reached before, while somebody reads and none is left. Mostly the network was gone for
-// a moment, and the back-off would keep the reader waiting for many minutes after its return, or use itself
-// up.
+// For peers that were reached before, while somebody reads and none is sending. Mostly the network was gone
+// for a moment, and the back-off would keep the reader waiting for many minutes after its return, or use
+// itself up.
 constexpr auto stranded_reader_delay = 15s;
 // The longest for all others meanwhile: the only seeder may have been away when the film was opened.
 constexpr auto longest_delay_for_reader = 1min;
@@ -200,12 +200,11 @@ std::optional<net::Clock::duration> PeerTable::mark_dead(const LivePeerState& pe
     }
     const PeerCounters& counters = *entry->counters;
     if (death.hung_up && counters.errors == 1 && counters.fetched_bytes == 0) return turned_away_delay;
-    const bool is_reader_stranded = death.reader_waits && counts_.live == 0;
-    if (is_reader_stranded && counters.outgoing_connections > 0) return stranded_reader_delay;
+    if (death.reader_is_stranded && counters.outgoing_connections > 0) return stranded_reader_delay;
     const auto delay = entry->backoff.next();
     // The more have died, the longer: a deserted swarm may have thousands.
     const auto longest_delay = longest_delay_for_reader * (1 + counts_.dead / max_dial_backlog);
-    if (is_reader_stranded && (!delay || *delay > longest_delay) && dial_backlog_ < max_dial_backlog) {
+    if (death.reader_is_stranded && (!delay || *delay > longest_delay) && dial_backlog_ < max_dial_backlog) {
         entry->backoff.reset();
         return longest_delay;
     }

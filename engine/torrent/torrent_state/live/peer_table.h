@@ -72,7 +72,7 @@ public:
     void mark_not_needed(const LivePeerState& peer);
     struct Death {
         bool hung_up = false;  // it took the connection and then closed it
-        bool reader_waits = false;
+        bool reader_is_stranded = false;
     };
     // Returns when to dial the peer again. Nothing for one that had dialled us, and for one whose back-off is
     // exhausted, which is forgotten.

@@ -33,7 +33,7 @@ bool is_hang_up(const Error& error) {
            is_engine_error(error, EngineError::peer_disconnected_reading_handshake);
 }
 
-void handle_peer_death(const Torrent& torrent, const LivePeerState& peer, const Result<>& outcome) {
+void handle_peer_death(const Torrent& torrent, LivePeerState& peer, const Result<>& outcome) {
     if (!outcome) {
         platform::log_debug(live_log_target, "error managing peer: {} addr={}", outcome.error().message(),
                             peer.address().text());
@@ -44,11 +44,11 @@ void handle_peer_death(const Torrent& torrent, const LivePeerState& peer, const 
         if (!outcome) platform::log_debug(live_log_target, "torrent finished, not re-queueing");
         torrent->peers().mark_not_needed(peer);
         torrent->reconnect_if_needed_again();
-    } else if (const auto delay = torrent->peers().mark_dead(
-                   peer, {.hung_up = is_hang_up(outcome.error()), .reader_waits = torrent->has_readers()})) {
+    } else if (const auto delay =
+                   torrent->peers().mark_dead(peer, {.hung_up = is_hang_up(outcome.error()),
+                                                     .reader_is_stranded = torrent->has_stranded_reader()})) {
         torrent->spawn(peer.address(), "wait_for_peer", run_reconnect_task(torrent, peer.address(), *delay));
     }
-    torrent->notify_if_stranded();
 }
 
 PeerConnection describe_connection(const Torrent& torrent, const Peer& peer) {

@@ -263,7 +263,7 @@ TEST_F(Peers, RedialsOneThatWasNeverThereEachMinuteForAReaderUnlessManyWait) {
     const auto redial = [&] {
         const auto peer =
             table.mark_peer_connecting(peer_address, net::Queue<WriterRequest>().sender).value();
-        const auto delay = table.mark_dead(*peer, {.reader_waits = true});
+        const auto delay = table.mark_dead(*peer, {.reader_is_stranded = true});
         table.requeue_if_dead(peer_address);
         table.on_dequeued();
         return delay.value();
@@ -285,23 +285,48 @@ TEST_F(Peers, DialsADesertedSwarmNoFasterTheLargerItIs) {
             table.requeue_if_dead(address);
             table.on_dequeued();
             const auto peer = table.mark_peer_connecting(address, net::Queue<WriterRequest>().sender).value();
-            delay = table.mark_dead(*peer, {.reader_waits = true}).value();
+            delay = table.mark_dead(*peer, {.reader_is_stranded = true}).value();
         }
     }
     EXPECT_GE(delay, 6min);
 }
 
-TEST_F(Peers, TellsWhenAReaderHasNoPeerAnyMore) {
+TEST_F(Peers, TellsWhenNobodySendsToAReaderAnyMore) {
     create(show);
     start();
-    test::ScriptedPeer peer = connect_and_shake_hands();
+    const test::ScriptedPeer busy = connect_and_shake_hands();  // it never unchokes us
+    connect_seeder({.time_per_block = 100ms});
+    const auto seeder = our_end.lock();
     const auto stream = within(1s, torrent->open_torrent_file_stream(0)).value();
+    run_for(1s);
     const auto stranded = net::spawn(torrent->wait_until_stranded());
     run_for(1s);
     EXPECT_FALSE(stranded.is_finished());
-    peer.stream->close();
+    seeder->close();
     run_for(1s);
     EXPECT_TRUE(stranded.is_finished());
+}
+
+// Clients choose anew whom they serve only among those who are there.
+TEST_F(Peers, StaysWithThoseThatHaveNothingToSay) {
+    create(show);
+    start();
+    const Bytes all(content->info->lengths.bitfield_bytes(), 0xff);
+    const Bytes none(all.size());
+    const test::ScriptedPeer busy = connect_and_shake_hands();
+    busy.send(message::Bitfield{all});
+    const test::ScriptedPeer poor = connect_and_shake_hands();
+    poor.send(message::Bitfield{none});
+    poor.send(message::Unchoke{});
+    for (int i = 0; i < 3; ++i) {
+        run_for(2min);  // BEP 3: "Keepalives are generally sent once every two minutes"
+        EXPECT_EQ(peer_counts().live, 2U);
+        busy.send(message::KeepAlive{});
+        poor.send(message::KeepAlive{});
+    }
+    poor.send(message::Have{0});  // and then it is silent although we ask for that piece
+    run_for(25s);
+    EXPECT_EQ(peer_counts().live, 1U);
 }
 
 TEST_F(Peers, DialsADeadPeerAgain) {
