@@ -25,8 +25,12 @@ net::Task<Result<std::size_t>> read_once(net::Stream& stream, std::span<std::uin
 }  // namespace
 
 net::Task<Result<Handshake>> ReadBuf::read_handshake(net::Stream& stream, net::Clock::duration timeout) {
-    const std::span<std::uint8_t> none;
-    QV_CO_TRY(len_, co_await read_once(stream, *ring_, none, timeout, EngineError::read_handshake));
+    const auto deadline = net::time_after(timeout);
+    for (std::size_t count = 1; len_ < Handshake::size && count > 0; len_ += count) {
+        const auto rest = std::span(*ring_).subspan(len_);
+        QV_CO_TRY(count, co_await read_once(stream, rest, std::span<std::uint8_t>(), deadline - net::now(),
+                                            EngineError::read_handshake));
+    }
     if (len_ == 0) co_return fail(EngineError::peer_disconnected_reading_handshake);
     const auto handshake = Handshake::decode(unread_first());
     if (!handshake) co_return fail(EngineError::deserialize_handshake, handshake.error());

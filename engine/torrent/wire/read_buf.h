@@ -4,7 +4,7 @@
 //     for (;;) {
 //         QV_CO_TRY(const Message message, co_await buffer.read_message(stream, 10s));
 //
-// A timeout applies to each read from the stream, not to a whole message.
+// The timeout of a message applies to each read from the stream, not to the whole.
 #pragma once
 
 #include <array>
@@ -28,7 +28,7 @@ public:
     // Lets bitfields of up to so many bytes in, although they do not fit into the ring.
     void allow_bitfield_of(std::size_t bytes) { max_bitfield_bytes_ = bytes; }
 
-    // For an empty buffer. The handshake must arrive in one read; what follows it stays for read_message().
+    // For an empty buffer. The timeout is for the whole handshake; what follows it stays for read_message().
     net::Task<Result<Handshake>> read_handshake(net::Stream& stream, net::Clock::duration timeout);
 
     // The message points into this buffer until the next call.

@@ -108,10 +108,14 @@ protected:
 
 TEST_F(ReadBufTest, KeepsWhatFollowsTheHandshakeAndTakesMessagesUpToItsSize) {
     const Handshake sent = Handshake::ours(Id160{{1}}, Id160{{2}});
-    theirs->send(sent.encode());
+    const auto bytes = sent.encode();
+    theirs->send(ByteView(bytes).first(48));
+    auto reading = net::spawn(buffer.read_handshake(*ours, 10s));
+    net::block_on(net::sleep_for(9s));
+    theirs->send(ByteView(bytes).subspan(48));
     theirs->send(bitfield_message(32768) + bitfield_message(32769));
 
-    EXPECT_EQ(net::block_on(buffer.read_handshake(*ours, 10s)).value().encode(), sent.encode());
+    EXPECT_EQ(net::block_on(reading.result()).value().value().encode(), bytes);
     EXPECT_EQ(read_encoded(), bitfield_message(32768));
     EXPECT_EQ(failure_of(read()), "read buffer is full. need_additional_bytes=1");
 }
