@@ -84,10 +84,12 @@ Task<Result<Message>> PeerWire::read_message() {
     co_return std::get<0>(std::move(first));
 }
 
-// And as long again as a read may take, for the answer to what was requested meanwhile.
+// What was requested meanwhile gets the time for an answer, and a peer that wants a place the time to leave.
 Task<> PeerWire::wait_while_silence_is_allowed() {
-    while (handler_.may_be_silent()) co_await net::sleep_for(connection_.options.read_write_timeout);
-    co_await net::sleep_for(connection_.options.read_write_timeout);
+    do {
+        while (handler_.may_be_silent()) co_await net::sleep_for(connection_.options.read_write_timeout);
+        co_await net::sleep_for(connection_.options.read_write_timeout);
+    } while (handler_.may_be_silent());
 }
 
 Task<Result<>> PeerWire::receive(const Message& message) {

@@ -329,6 +329,19 @@ TEST_F(Peers, StaysWithThoseThatHaveNothingToSay) {
     EXPECT_EQ(peer_counts().live, 1U);
 }
 
+TEST_F(Peers, LetsOnlyAsManySilentPeersGoAsOthersNeedPlaces) {
+    options.live_peer_limit = 8;  // half of them for peers that may be silent
+    create(show);
+    start();
+    std::vector<test::ScriptedPeer> silent;
+    for (int i = 0; i < 4; ++i) {
+        silent.push_back(connect_and_shake_hands());
+        run_for(3s);
+    }
+    run_for(30s);
+    EXPECT_GE(peer_counts().live, 2U);
+}
+
 TEST_F(Peers, DialsADeadPeerAgain) {
     create(show);
     start({peer_address});
