@@ -20,9 +20,9 @@ constexpr net::BackoffPolicy reconnect_policy{
 // the one before, such as the one that fetched the metadata a moment ago.
 constexpr auto turned_away_delay = 1s;
 
-// For peers that were reached before, while somebody reads and none is sending. Mostly the network was gone
-// for a moment, and the back-off would keep the reader waiting for many minutes after its return, or use
-// itself up.
+// While somebody reads and none is sending, for peers that have sent something before. If no peer is
+// connected at all, also for the others that were reached. Mostly the network was gone for a moment, and the
+// back-off would keep the reader waiting for many minutes after its return, or use itself up.
 constexpr auto stranded_reader_delay = 15s;
 // The longest for all others meanwhile: the only seeder may have been away when the film was opened.
 constexpr auto longest_delay_for_reader = 1min;
@@ -200,7 +200,9 @@ std::optional<net::Clock::duration> PeerTable::mark_dead(const LivePeerState& pe
     }
     const PeerCounters& counters = *entry->counters;
     if (death.hung_up && counters.errors == 1 && counters.fetched_bytes == 0) return turned_away_delay;
-    if (death.reader_is_stranded && counters.outgoing_connections > 0) return stranded_reader_delay;
+    const bool is_missed =
+        counters.fetched_bytes > 0 || (counters.outgoing_connections > 0 && counts_.live == 0);
+    if (death.reader_is_stranded && is_missed) return stranded_reader_delay;
     const auto delay = entry->backoff.next();
     // The more have died, the longer: a deserted swarm may have thousands.
     const auto longest_delay = longest_delay_for_reader * (1 + counts_.dead / max_dial_backlog);

@@ -291,6 +291,31 @@ TEST_F(Peers, DialsADesertedSwarmNoFasterTheLargerItIs) {
     EXPECT_GE(delay, 6min);
 }
 
+TEST_F(Peers, DoesNotPressThoseThatTurnAReaderAwayWhileAnotherIsConnected) {
+    net::Queue<Endpoint> queue;
+    PeerTable table(session, queue.sender);
+    const auto connect_to = [&](const Endpoint& address) {
+        table.add_peer_if_not_seen(address);
+        const auto peer = table.mark_peer_connecting(address, net::Queue<WriterRequest>().sender).value();
+        ++peer->counters().outgoing_connections;
+        table.mark_peer_live(*peer, ConnectionKind::tcp);
+        return peer;
+    };
+    const auto time_for_redials = [&](std::uint64_t fetched_bytes) {
+        net::Clock::duration time{};
+        for (int i = 0; i < 30; ++i) {
+            const auto peer = connect_to(peer_address);
+            peer->counters().fetched_bytes = fetched_bytes;
+            time += table.mark_dead(*peer, {.hung_up = true, .reader_is_stranded = true}).value();
+            table.requeue_if_dead(peer_address);
+        }
+        return time;
+    };
+    const auto busy = connect_to({peer_address.address, 1});
+    EXPECT_GE(time_for_redials(0), 15min);
+    EXPECT_LE(time_for_redials(1), 10min);
+}
+
 TEST_F(Peers, TellsWhenNobodySendsToAReaderAnyMore) {
     create(show);
     start();
