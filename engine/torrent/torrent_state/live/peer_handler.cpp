@@ -86,9 +86,11 @@ Result<std::optional<ChunkInfo>> PeerHandler::on_received_piece(const message::P
 }
 
 bool PeerHandler::may_be_silent() const {
+    if (peer_->open_requests() > 0) return false;
+    // Neither side can get anything from the other any more.
+    if (upload_disabled() && torrent_->is_finished_without_stream_demand()) return false;
     // Half of the places stay for others. Those that are only being dialled leave by themselves.
-    return peer_->open_requests() == 0 &&
-           torrent_->peers().counts().live < torrent_->shared().options.live_peer_limit / 2;
+    return torrent_->peers().counts().live < torrent_->shared().options.live_peer_limit / 2;
 }
 
 Result<> PeerHandler::on_message(const Message& message) {

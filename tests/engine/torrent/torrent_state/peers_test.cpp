@@ -367,6 +367,15 @@ TEST_F(Peers, LetsOnlyAsManySilentPeersGoAsOthersNeedPlaces) {
     EXPECT_GE(peer_counts().live, 2U);
 }
 
+TEST_F(Peers, LeavesSilentPeersOnceThereIsNothingToShare) {
+    options.upload_disabled = true;
+    create_with_data(show);
+    start();
+    const test::ScriptedPeer leecher = connect_and_shake_hands();
+    run_for(30s);
+    EXPECT_EQ(peer_counts().live, 0U);
+}
+
 TEST_F(Peers, DialsADeadPeerAgain) {
     create(show);
     start({peer_address});
