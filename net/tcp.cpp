@@ -53,6 +53,15 @@ TcpStream::TcpStream(platform::Descriptor socket, Endpoint peer) : socket_(std::
     static_cast<void>(set_option(socket_.get(), IPPROTO_TCP, TCP_NODELAY, 1));  // it works without, too
 }
 
+void TcpStream::detect_loss() {
+    constexpr std::array<std::array<int, 3>, 4> options{{{SOL_SOCKET, SO_KEEPALIVE, 1},
+                                                         {IPPROTO_TCP, TCP_KEEPIDLE, 30},
+                                                         {IPPROTO_TCP, TCP_KEEPINTVL, 5},
+                                                         {IPPROTO_TCP, TCP_KEEPCNT, 4}}};
+    for (const auto& [level, option, value] : options)
+        static_cast<void>(set_option(socket_.get(), level, option, value));  // reads have a time limit, too
+}
+
 Task<Result<TcpStream>> TcpStream::connect(Endpoint to, std::string device) {
     QV_CO_TRY(auto socket, open_socket(to.address, SOCK_STREAM));
     if (!device.empty()) QV_CO_TRY(bind_to_device(socket.get(), device));

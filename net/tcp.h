@@ -37,6 +37,10 @@ public:
     Task<Result<>> send_file(std::shared_ptr<const platform::File> file, std::uint64_t offset,
                              std::uint64_t length);
 
+    // Lets reads fail 50 s after the peer was last heard if its system does not answer any more, as after a
+    // change of network. A peer that is merely silent keeps its connection.
+    void detect_loss();
+
     const Endpoint& peer() const { return peer_; }
 
 private:

@@ -38,6 +38,7 @@ const Method& method_of(ConnectionKind kind) { return methods[std::to_underlying
 
 Task<Result<SharedStream>> share(Task<Result<net::TcpStream>> connecting) {
     QV_CO_TRY(net::TcpStream stream, co_await std::move(connecting));
+    stream.detect_loss();
     co_return std::make_shared<net::TcpStream>(std::move(stream));
 }
 
