@@ -45,7 +45,9 @@ Result<std::optional<Bytes>> PeerHandler::bitfield_to_send() {
 }
 
 bool PeerHandler::should_send_have(std::uint32_t piece) {
-    return !upload_disabled() && !peer_->has_announced(piece);
+    if (!peer_->has_announced(piece)) return !upload_disabled();
+    // A super-seeder (BEP 16) names its next piece only when it hears that the one before has arrived.
+    return !peer_->is_seed(lengths());
 }
 
 void PeerHandler::on_uploaded_bytes(std::uint32_t bytes) {

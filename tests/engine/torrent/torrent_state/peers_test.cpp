@@ -158,6 +158,27 @@ TEST_F(Peers, KeepsToTheWindowOfAPeerAndFollowsItsHaves) {
     EXPECT_EQ(requests[2], "Request(piece=3, offset=0, length=16384)");
 }
 
+// BEP 16: it names one piece at a time, the next when it hears that the one before has arrived.
+TEST_F(Peers, GetsEveryPieceFromASuperSeeder) {
+    options.upload_disabled = true;
+    create({.length = 6 * chunk_size, .piece_length = 2 * chunk_size});
+    start();
+    test::ScriptedPeer seeder = connect_and_shake_hands();
+    seeder.send(message::Unchoke{});
+    run_for(15s);
+    for (const std::uint32_t piece : {1, 2, 0}) {
+        seeder.send(message::Have{piece});
+        for (int chunks = 0; chunks < 2; ++chunks) {
+            const auto [index, offset, length] = next<message::Request>(seeder);
+            const ChunkInfo chunk = content->info->lengths.find_chunk(index, offset, length).value();
+            seeder.send(message::Piece{index, offset, content->block(chunk)});
+        }
+        if (piece == 0) break;  // the last
+        EXPECT_EQ(next<message::Have>(seeder).piece, piece);
+    }
+    EXPECT_TRUE(completes_within(1s));
+}
+
 TEST_F(Peers, TellsAlsoANewcomerWhatArrives) {
     create(show);
     start();
