@@ -89,6 +89,16 @@ int Mpv::set_property(const std::string& name, const std::string& value) const {
     return lib_->mpv_set_property_string(handle_, name.c_str(), "yes");
 }
 
+int Mpv::command(std::vector<const char*> words) const {
+    words.push_back(nullptr);
+    return lib_->mpv_command(handle_, words.data());
+}
+
+void Mpv::command_later(std::vector<const char*> words) const {
+    words.push_back(nullptr);
+    lib_->mpv_command_async(handle_, ignored_answer, words.data());
+}
+
 std::int64_t Mpv::integer(const char* property, std::int64_t otherwise) const {
     std::int64_t value = 0;
     return read(property, MPV_FORMAT_INT64, &value) ? value : otherwise;
@@ -119,9 +129,9 @@ std::optional<std::string> Mpv::raw_text(const char* property) const {
 }
 
 std::optional<std::string> Mpv::expand_path(const std::string& path) const {
-    const char* command[] = {"expand-path", path.c_str(), nullptr};
+    const char* words[] = {"expand-path", path.c_str(), nullptr};
     mpv_node answer{};
-    if (lib_->mpv_command_ret(handle_, command, &answer) < 0) return std::nullopt;
+    if (lib_->mpv_command_ret(handle_, words, &answer) < 0) return std::nullopt;
     std::optional<std::string> expanded;
     if (answer.format == MPV_FORMAT_STRING) expanded = answer.u.string;
     lib_->mpv_free_node_contents(&answer);

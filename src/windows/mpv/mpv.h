@@ -15,6 +15,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <vector>
 
 #include "base/result.h"
 #include "platform/locked.h"
@@ -50,6 +51,13 @@ public:
     // Sets a property to a text that the viewer or the interface chose, and returns mpv's own answer. Neither
     // text contains a NUL.
     int set_property(const std::string& name, const std::string& value) const;
+
+    // Runs one of mpv's input commands, given word by word, and returns mpv's own answer.
+    int command(std::vector<const char*> words) const;
+    // The same without waiting for it. The answer comes as an event under `ignored_answer`; the thread
+    // "mpv-events" logs a failure.
+    void command_later(std::vector<const char*> words) const;
+    static constexpr std::uint64_t ignored_answer = ~std::uint64_t{0};
 
     // What a property is now; `otherwise` when it cannot be had. One that this libmpv does not have is asked
     // for once, with a line in the log.

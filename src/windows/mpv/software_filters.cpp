@@ -263,8 +263,7 @@ Filters SoftwareFilters::wanted(const Filters& current) const {
 bool SoftwareFilters::change(const char* operation, const Filters& filters) const {
     if (filters.empty()) return true;
     const std::string list = join_filters(filters);
-    const char* command[] = {"vf", operation, list.c_str(), nullptr};
-    const int code = mpv_->lib().mpv_command(mpv_->handle(), command);
+    const int code = mpv_->command({"vf", operation, list.c_str()});
     if (code < 0)
         platform::log_line("[quorvane mpv] vf {} {}: {}", operation, list, mpv_->lib().error_text(code));
     return code >= 0;
@@ -280,8 +279,7 @@ void SoftwareFilters::refresh_last_frame() {
         if (!is_untoned(transfer, mpv_->number("video-out-params/sig-peak"))) return;
     }
     frame_is_stale_ = false;
-    const char* command[] = {"no-osd", "seek", "0", "relative+exact", nullptr};
-    const int code = mpv_->lib().mpv_command(mpv_->handle(), command);
+    const int code = mpv_->command({"no-osd", "seek", "0", "relative+exact"});
     if (code < 0)
         platform::log_line("[quorvane mpv] decoding the last frame again: {}", mpv_->lib().error_text(code));
 }

@@ -94,9 +94,7 @@ void leave_out_adverts(const Mpv& mpv, const KeptPlace& places) {
     // would come back to this film, and begin it anew.
     for (const std::int64_t number : {current + 1, current, current - 1}) {
         for (std::int64_t entry = number; is_advert(mpv, places, entry, film); entry -= number < current) {
-            const std::string text = fmt::format("{}", entry);
-            const char* command[] = {"playlist-remove", text.c_str(), nullptr};
-            const int code = mpv.lib().mpv_command(mpv.handle(), command);
+            const int code = mpv.command({"playlist-remove", std::to_string(entry).c_str()});
             if (code >= 0) continue;
             platform::log_warn("mpv", "a list stays: {}", mpv.lib().error_text(code));
             break;

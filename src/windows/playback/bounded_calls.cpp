@@ -19,7 +19,7 @@ constexpr auto short_patience = 2s;
 constexpr auto patience_with_silence = 200ms;
 
 bool is_only_noted(const std::vector<const char*>& words) {
-    if (std::string_view(words[0]) == "set" && words.size() > 2) {
+    if (std::string_view(words[0]) == "set" && words.size() > 1) {
         return is_one_of(words[1], "fullscreen", "pause");
     }
     return is_one_of(words[0], "keydown", "keyup", "keypress", "mouse", "show-text", "loadfile");
@@ -36,15 +36,18 @@ int BoundedCalls::get(const std::string& property, mpv_format format,
 }
 
 int BoundedCalls::set(const std::string& property, const std::string& value) {
-    const int code = command({"set", property.c_str(), value.c_str(), nullptr});
+    const int code = command({"set", property.c_str(), value.c_str()});
     if (code >= 0 || code == no_answer) return code;
     return core_.set_property(property, value);  // knows the reason for a failure
 }
 
 int BoundedCalls::command(std::vector<const char*> words) {
-    return call([&](mpv_handle* client,
-                    std::uint64_t id) { return core_.lib().mpv_command_async(client, id, words.data()); },
-                is_only_noted(words) ? short_patience : patience, {});
+    const auto limit = is_only_noted(words) ? short_patience : patience;
+    words.push_back(nullptr);
+    const auto ask = [&](mpv_handle* client, std::uint64_t id) {
+        return core_.lib().mpv_command_async(client, id, words.data());
+    };
+    return call(ask, limit, {});
 }
 
 std::string BoundedCalls::error_text(int code) const {

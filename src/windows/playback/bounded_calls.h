@@ -1,7 +1,7 @@
 // Calls of mpv that come back, also when mpv does not.
 //
 //     QV_TRY(const auto calls, lock_mpv_calls(player));
-//     const int code = calls->command({"sub-add", "/share/film.srt", nullptr});
+//     const int code = calls->command({"sub-add", "/share/film.srt"});
 //     if (code < 0) return fail(calls->error_text(code));
 //
 // libmpv's own calls wait for as long as mpv does, and mpv waits without end for a disk or server that has
@@ -36,7 +36,7 @@ public:
     // `read` gets the value as mpv passes it.
     int get(const std::string& property, mpv_format format, const std::function<void(const void*)>& read);
     int set(const std::string& property, const std::string& value);
-    // The words of one of mpv's input commands, with a null pointer at their end.
+    // One of mpv's input commands, given word by word.
     int command(std::vector<const char*> words);
 
     std::string error_text(int code) const;

@@ -105,12 +105,9 @@ struct MpvCore {
     // Where mpv keeps the film's place it does so each time that it quits, with what it still knows of the
     // film. Only the first time counts, which was the viewer's if mpv is leaving the film already.
     void quit() {
-        const char* keep_once[] = {
-            "expand-properties", "set", "save-position-on-quit",
-            "${?playback-abort==yes:no}${!playback-abort==yes:${save-position-on-quit}}", nullptr};
-        mpv->lib().mpv_command_async(mpv->handle(), 0, keep_once);
-        const char* quit[] = {"quit", nullptr};
-        mpv->lib().mpv_command_async(mpv->handle(), 0, quit);
+        mpv->command_later({"expand-properties", "set", "save-position-on-quit",
+                            "${?playback-abort==yes:no}${!playback-abort==yes:${save-position-on-quit}}"});
+        mpv->command_later({"quit"});
     }
 
     std::atomic<int>& count;
@@ -196,8 +193,7 @@ std::optional<std::string> log_file_of(const Mpv& mpv) {
 }
 
 void append_to_list(const Mpv& mpv, const char* option, const char* item) {
-    const char* command[] = {"change-list", option, "append", item, nullptr};
-    const int code = mpv.lib().mpv_command(mpv.handle(), command);
+    const int code = mpv.command({"change-list", option, "append", item});
     if (code < 0) platform::log_warn("mpv", "{}: {}", option, mpv.lib().error_text(code));
 }
 

@@ -10,19 +10,15 @@ namespace {
 
 bool environment_names_proxy() { return !platform::environment_bytes("http_proxy").value_or("").empty(); }
 
-void log_failure(const Mpv& mpv, int code) {
-    if (code >= 0) return;
-    platform::log_warn("mpv", "torrents are not kept from the proxy: {}", mpv.lib().error_text(code));
-}
-
 }  // namespace
 
 void bypass_proxy_for_torrent(const Mpv& mpv, std::string_view address) {
     if (media::classify_media_source(address) != media::MediaSourceKind::torrent) return;
     if (!environment_names_proxy() || mpv.text("http-proxy") != "") return;
-    const char* command[] = {"change-list", "file-local-options/stream-lavf-o", "append",
-                             "http_proxy=", nullptr};
-    log_failure(mpv, mpv.lib().mpv_command(mpv.handle(), command));
+    const int code =
+        mpv.command({"change-list", "file-local-options/stream-lavf-o", "append", "http_proxy="});
+    if (code < 0)
+        platform::log_warn("mpv", "torrents are not kept from the proxy: {}", mpv.lib().error_text(code));
 }
 
 }  // namespace qv::windows

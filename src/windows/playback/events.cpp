@@ -172,9 +172,8 @@ void ask_again(const CoreTask& task, const char* option, const char* value) {
     if (!task.kept_place.is_reopened()) return;
     if (task.mpv.text("stream-lavf-o").value_or("").contains(option)) return;  // the viewer's own
     const std::string choice = fmt::format("{}={}", option, value);
-    const char* command[] = {"change-list", "file-local-options/stream-lavf-o", "append", choice.c_str(),
-                             nullptr};
-    const int code = task.mpv.lib().mpv_command(task.mpv.handle(), command);
+    const int code =
+        task.mpv.command({"change-list", "file-local-options/stream-lavf-o", "append", choice.c_str()});
     if (code < 0) platform::log_warn("mpv", "no server is waited for: {}", task.mpv.lib().error_text(code));
 }
 
@@ -202,9 +201,9 @@ void leave_photo_progressive(const Mpv& mpv) {
     if (!is_photo(mpv)) return;
     int code = mpv.set_property("file-local-options/deinterlace", "no");
     // Whoever leaves here with Q would have the next film like this too.
-    const char* keep_apart[] = {"change-list", "file-local-options/watch-later-options", "remove",
-                                "deinterlace", nullptr};
-    if (code >= 0) code = mpv.lib().mpv_command(mpv.handle(), keep_apart);
+    if (code >= 0)
+        code =
+            mpv.command({"change-list", "file-local-options/watch-later-options", "remove", "deinterlace"});
     if (code < 0) platform::log_warn("mpv", "a photo is deinterlaced: {}", mpv.lib().error_text(code));
 }
 
@@ -348,7 +347,7 @@ void run_mpv_event_loop(const CoreTask& task) {
             task.player.control_signal.notify();
             continue;
         }
-        if (event.reply_userdata == ignored_answer) {
+        if (event.reply_userdata == Mpv::ignored_answer) {
             if (event.error < 0)
                 platform::log_warn("mpv", "a command failed that nobody waits for: {}",
                                    task.mpv.lib().error_text(event.error));

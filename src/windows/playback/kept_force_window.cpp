@@ -23,10 +23,8 @@ void KeptForceWindow::end_film() {
     film_is_open_ = false;
     if (!no_waits_.exchange(false)) return;
     // In one step, since the interface may choose another one at the film's end.
-    const char* command[] = {"expand-properties", "set", option,
-                             "${?force-window==immediate:no}${!force-window==immediate:${force-window}}",
-                             nullptr};
-    mpv_.lib().mpv_command(mpv_.handle(), command);
+    mpv_.command({"expand-properties", "set", option,
+                  "${?force-window==immediate:no}${!force-window==immediate:${force-window}}"});
 }
 
 void KeptForceWindow::observe() const {
@@ -39,8 +37,7 @@ void KeptForceWindow::note(const mpv_event_property& choice) {
     value_.set(std::string(value));
     if (value != "no" || !film_is_open_) return;
     no_waits_ = true;
-    const char* command[] = {"set", option, stand_in, nullptr};
-    mpv_.lib().mpv_command_async(mpv_.handle(), ignored_answer, command);
+    mpv_.command_later({"set", option, stand_in});
 }
 
 int KeptForceWindow::choose(const std::string& choice, BoundedCalls& calls) {

@@ -92,11 +92,6 @@ void KeptPlace::note_film(std::int64_t number, std::string path) {
         is_segment ? PlaceOwner::nobody : PlaceOwner::viewer);
 }
 
-// The answers are not for the interface.
-void KeptPlace::run_later(const char** command) const {
-    mpv_.lib().mpv_command_async(mpv_.handle(), ignored_answer, command);
-}
-
 void KeptPlace::note_next_film() {
     const std::int64_t number = mpv_.integer("playlist-current-pos");
     std::string path = mpv_.raw_text(fmt::format("playlist/{}/filename", number).c_str()).value_or("");
@@ -125,10 +120,9 @@ void KeptPlace::restore() {
     film_.keeps_edition = editions_in_list > 0;
     // Else "start" is the viewer's own, for all films.
     const bool is_for_film = resumes && mpv_.text("start") != "none";
-    const char* command[] = {"write-watch-later-config", nullptr};
     // It may also come from whoever opens the film, and of a private one nothing is to stay.
     if (is_for_film && film_.places && !film_.places->is_apart()) {
-        mpv_.lib().mpv_command(mpv_.handle(), command);
+        mpv_.command({"write-watch-later-config"});
         film_.places->note_put_back();
     }
     // Where the last film had another edition, mpv 0.35 would crash as it keeps the place in one that has
@@ -137,9 +131,7 @@ void KeptPlace::restore() {
 }
 
 void KeptPlace::change_kept_options(const char* operation, const char* option) const {
-    const char* command[] = {"change-list", "file-local-options/watch-later-options", operation, option,
-                             nullptr};
-    mpv_.lib().mpv_command(mpv_.handle(), command);
+    mpv_.command({"change-list", "file-local-options/watch-later-options", operation, option});
 }
 
 void KeptPlace::keep_edition() {
@@ -166,14 +158,12 @@ void KeptPlace::release() {
     if (film_.places) film_.places->note_open();
     // This is no film's name where the film had no place, since another window may have kept one meanwhile;
     // where the viewer has left the film by now; and where he has mpv ignore all places.
-    const char* forget[] = {"expand-properties", "delete-watch-later-config",
-                            "${!option-info/start/set-locally==yes:!}${?playback-abort==yes:!}"
-                            "${?resume-playback==no:!}${path}",
-                            nullptr};
-    const char* leave_start[] = {"change-list", "file-local-options/watch-later-options", "remove", "start",
-                                 nullptr};
-    if (!film_.places || !film_.places->is_apart()) run_later(forget);  // it had a copy there
-    for (std::ptrdiff_t i = 0; i < film_.starts_in_list; ++i) run_later(leave_start);
+    constexpr const char* name =
+        "${!option-info/start/set-locally==yes:!}${?playback-abort==yes:!}${?resume-playback==no:!}${path}";
+    if (!film_.places || !film_.places->is_apart())  // it had a copy there
+        mpv_.command_later({"expand-properties", "delete-watch-later-config", name});
+    for (std::ptrdiff_t i = 0; i < film_.starts_in_list; ++i)
+        mpv_.command_later({"change-list", "file-local-options/watch-later-options", "remove", "start"});
 }
 
 void KeptPlace::note_end(const mpv_event_end_file& end, bool is_refused_hls_film) {
@@ -189,8 +179,7 @@ void KeptPlace::note_end(const mpv_event_end_file& end, bool is_refused_hls_film
         "${{?playlist-count==1:!}}${{!playlist/{0}/id=={1}:!}}${{?resume-playback==no:!}}"
         "${{playlist/{0}/filename}}",
         film_.number_in_list, end.playlist_entry_id);
-    const char* command[] = {"expand-properties", "delete-watch-later-config", name.c_str(), nullptr};
-    run_later(command);
+    mpv_.command_later({"expand-properties", "delete-watch-later-config", name.c_str()});
 }
 
 // Where one film alone is missing, it may be so for good. Asks mpv.

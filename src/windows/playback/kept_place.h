@@ -108,7 +108,6 @@ private:
     void note_film(std::int64_t number, std::string path);
     std::optional<double> missing_time();
     bool is_list_away() const;
-    void run_later(const char** command) const;
     void change_kept_options(const char* operation, const char* option) const;
 
     const Mpv& mpv_;

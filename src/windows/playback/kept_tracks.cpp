@@ -124,8 +124,7 @@ std::string KeptTracks::value_for_film(Choice& choice) const {
 
 void KeptTracks::keep_tracks() const {
     const std::string kept = std::string(tracks_key) + write_kept_tracks(tracks_);
-    const char* command[] = {"set", tracks_option, kept.c_str(), nullptr};
-    mpv_.lib().mpv_command_async(mpv_.handle(), ignored_answer, command);
+    mpv_.command_later({"set", tracks_option, kept.c_str()});
 }
 
 void KeptTracks::play_only_track() const {
@@ -138,10 +137,7 @@ void KeptTracks::play_only_track() const {
         if (mpv_.text(choice) != "no") return;
         choices_off.push_back(choice);
     }
-    for (const char* choice : choices_off) {
-        const char* command[] = {"set", choice, "auto", nullptr};
-        mpv_.lib().mpv_command(mpv_.handle(), command);
-    }
+    for (const char* choice : choices_off) mpv_.command({"set", choice, "auto"});
 }
 
 }  // namespace qv::windows

@@ -202,8 +202,7 @@ void prepare_link_search(const Mpv& mpv) {
                            provided.error().message());
     }
     const std::string option = fmt::format("{}={}{}", path_option, provided ? first : "", chosen);
-    const char* command[] = {"change-list", "script-opts", "append", option.c_str(), nullptr};
-    const int code = mpv.lib().mpv_command(mpv.handle(), command);
+    const int code = mpv.command({"change-list", "script-opts", "append", option.c_str()});
     if (code < 0) platform::log_warn("mpv", "script-opts: {}", mpv.lib().error_text(code));
 }
 

@@ -28,8 +28,7 @@ bool must_reach_no_server(const std::string& film) {
 }
 
 void change(const Mpv& mpv, const std::string& list, const char* action, const char* entry) {
-    const char* command[] = {"change-list", list.c_str(), action, entry, nullptr};
-    const int code = mpv.lib().mpv_command(mpv.handle(), command);
+    const int code = mpv.command({"change-list", list.c_str(), action, entry});
     if (code < 0) platform::log_warn("mpv", "{} stays as it is: {}", list, mpv.lib().error_text(code));
 }
 

@@ -1,5 +1,5 @@
-// The numbers (`reply_userdata`) under which mpv tells the player itself of properties and answers it. The
-// thread "mpv-events" keeps these events from the interface, whose own observers count up from 1.
+// The numbers (`reply_userdata`) under which mpv tells the player itself of properties. The thread
+// "mpv-events" keeps these events from the interface, whose own observers count up from 1.
 #pragma once
 
 #include <cstdint>
@@ -14,7 +14,6 @@ enum OwnObserver : std::uint64_t {
     place_time_observer,
     force_window_observer,
     track_list_observer,
-    ignored_answer,  // to a command that nobody waits for; its failure is logged
 };
 
 }  // namespace qv::windows

@@ -127,10 +127,10 @@ Result<> PlaceFolder::install(const Mpv& mpv) {
     }
     QV_TRY(made);
     // mpv chooses its folder as it looks there for the first time. This is no film's name.
-    const char* look[] = {"delete-watch-later-config", "probe://", nullptr};
     const std::string used = link() / name_;
-    for (const int code : {mpv.set_property(folder_option, used), mpv.lib().mpv_command(mpv.handle(), look),
-                           mpv.set_property(folder_option, chosen)})
+    for (const int code :
+         {mpv.set_property(folder_option, used), mpv.command({"delete-watch-later-config", "probe://"}),
+          mpv.set_property(folder_option, chosen)})
         if (code < 0) return fail(mpv.lib().error_text(code));
     lead_to_viewers(film_);  // for a list that comes before a film
     return {};

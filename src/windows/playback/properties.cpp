@@ -174,7 +174,7 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
     };
     if (words.size() > 1 && is_one_of(name, "sub-add", "audio-add", "video-add")) {
         // The bypass waits for as long as mpv does.
-        if (const int code = calls->command({"ignore", nullptr}); code < 0) return failure(code);
+        if (const int code = calls->command({"ignore"}); code < 0) return failure(code);
         bypass_proxy_for_torrent(*mpv, words[1]);
     }
     const auto ask = [&](const char* property) { return text_of(*calls, property); };
@@ -185,7 +185,6 @@ Result<> run_mpv_command(PlayerState& player, const std::string& name, const Jso
         QV_TRY(refuse_nul(word));
         pointers.push_back(word.c_str());
     }
-    pointers.push_back(nullptr);
     const std::string crop = crop_lost_with(name == "vf" || words.size() < 2 ? name : words[1], *calls);
     if (name == "loadlist" && words.size() > 1) home::note_name(words[1]);
     const bool loads = is_one_of(name, "loadfile", "loadlist");

@@ -103,9 +103,8 @@ void add_tagged_subtitles(const Mpv& mpv) {
     for (const Subtitles& one : *found) {
         // mpv shows those with "auto" only where the viewer chooses them. The others are to it what files
         // beside a film are, which come before the film's own, and its option follows them.
-        const char* command[] = {"sub-add", one.file.c_str(),     &one == best ? "select" : "auto",
-                                 "",        one.language.c_str(), nullptr};
-        const int code = mpv.lib().mpv_command(mpv.handle(), command);
+        const char* choice_of_one = &one == best ? "select" : "auto";
+        const int code = mpv.command({"sub-add", one.file.c_str(), choice_of_one, "", one.language.c_str()});
         if (code < 0) platform::log_warn("mpv", "subtitles are left out: {}", mpv.lib().error_text(code));
     }
     if (best) mpv.set_property("sid", choice);

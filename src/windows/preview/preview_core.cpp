@@ -37,8 +37,7 @@ Result<std::unique_ptr<PreviewCore>> PreviewCore::start(std::shared_ptr<const Li
         platform::start_thread("mpv-preview-control", [control = core->control_.get()] { control->run(); }));
     QV_TRY(platform::check_for_free_thread());  // mpv would wait for one
     keep_core_from_servers(mpv, source);
-    const char* command[] = {"loadfile", source.c_str(), nullptr};
-    const int code = mpv.lib().mpv_command(mpv.handle(), command);
+    const int code = mpv.command({"loadfile", source.c_str()});
     if (code < 0) return fail("loadfile: " + mpv.lib().error_text(code));
     return core;
 }

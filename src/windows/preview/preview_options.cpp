@@ -93,8 +93,7 @@ Result<std::unique_ptr<Mpv>> create_preview_mpv(std::shared_ptr<const LibMpv> li
     QV_TRY(mpv->start());
     if (!options.network_options.empty()) {
         // Otherwise a live event begins where it is now, and what came before is out of reach.
-        const char* command[] = {"change-list", "demuxer-lavf-o", "append", "live_start_index=0", nullptr};
-        api.mpv_command(mpv->handle(), command);
+        mpv->command({"change-list", "demuxer-lavf-o", "append", "live_start_index=0"});
     }
     for (const auto& [name, value] : options.base_options) {
         if (name == video_crop_option) QV_TRY(mpv->set(name, value));

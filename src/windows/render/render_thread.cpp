@@ -22,7 +22,6 @@
 #include "src/windows/layer/window_trace.h"
 #include "src/windows/pace/frame_pacing.h"
 #include "src/windows/playback/kept_force_window.h"
-#include "src/windows/playback/own_observers.h"
 #include "src/windows/playback/player_state.h"
 #include "src/windows/render/layer_swap_chains.h"
 #include "src/windows/render/mpv_renderer.h"
@@ -307,20 +306,15 @@ private:
             const std::string text = "the film goes on without its picture: " + resources.error().message();
             log_line("[quorvane mpv] {}", text);
             // See src/windows/playback/kept_force_window.h.
-            send_command({"set", "vo", "null"});
-            send_command({"set", "force-window", "yes"});
+            task_.mpv.command_later({"set", "vo", "null"});
+            task_.mpv.command_later({"set", "force-window", "yes"});
             host::emit_module_event("mpv", "event", JsonObject{{"event", "render-failed"}, {"error", text}});
             return false;
         }
         resources_ = *std::move(resources);
-        if (had_picture) send_command({"cycle", "vid"});
-        send_command({"set", "force-window", force_window.c_str()});
+        if (had_picture) task_.mpv.command_later({"cycle", "vid"});
+        task_.mpv.command_later({"set", "force-window", force_window.c_str()});
         return true;
-    }
-
-    void send_command(std::vector<const char*> words) const {
-        words.push_back(nullptr);
-        task_.mpv.lib().mpv_command_async(task_.mpv.handle(), ignored_answer, words.data());
     }
 
     const CoreTask& task_;
