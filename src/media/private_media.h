@@ -73,7 +73,7 @@ bool is_private_by_name(std::string_view source);
 bool knows_private_folders();
 
 // What is kept for this run of each film that mpv opens, as it may become private later. The hooks of mpv's
-// core do that (`load_hooks` in src/windows/playback/events.cpp), in this order:
+// core do that (src/windows/playback/load_hooks.cpp), in this order:
 //
 //     note_opened_source, home::hide_in_mpv_logs_if_private      before mpv opens it
 //     note_indirect_source, home::hide_in_mpv_logs_if_private    if it turns out to be made of other files

@@ -26,6 +26,7 @@
 #include "src/windows/playback/kept_force_window.h"
 #include "src/windows/playback/kept_place.h"
 #include "src/windows/playback/kept_tracks.h"
+#include "src/windows/playback/load_hooks.h"
 
 namespace qv::windows {
 

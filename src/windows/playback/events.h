@@ -27,10 +27,6 @@ inline constexpr std::uint64_t crop_observer = std::uint64_t{1} << 32;
 // Nothing for an event that is not the interface's business.
 std::optional<JsonObject> event_payload(const mpv_event& event);
 
-// Has the core wait for the event loop before it opens a film. By the time that the loop hears of
-// "start-file", a film that does not load may be gone, and its name with it.
-void add_load_hooks(const Mpv& mpv);
-
 // The thread "mpv-events": hands events on until the core shuts down, or until `task.stop` is set and mpv has
 // been woken (mpv_wakeup). Events that wait by then are still delivered.
 void run_mpv_event_loop(const CoreTask& task);

@@ -66,16 +66,10 @@ const KeptPlace::Origin& KeptPlace::origin_at(std::int64_t number) const {
 void KeptPlace::note_film(std::int64_t number, std::string path) {
     if (film_.places) film_.places->close();
     const Origin& origin = origin_at(number);
-    film_ = {.path = std::move(path),
-             .number_in_list = number,
-             .origin = origin.path,
-             .names = {},
-             .places = nullptr,
-             .time = {},
-             .log = {},
-             .starts_in_list = 0,
-             .has_place = false,
-             .keeps_edition = false};
+    film_ = {};
+    film_.path = std::move(path);
+    film_.number_in_list = number;
+    film_.origin = origin.path;
     const bool is_segment = origin.is_refused_film && !is_named_as_list(film_.path);
     // mpv keeps a place in the list that the film was taken from, too, and in each folder that it lies in.
     for (std::string name = film_.origin; !name.empty();) {
