@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/json.h"
-#include "src/media/private_media.h"
+#include "src/media/private_list.h"
 
 namespace qv::media {
 

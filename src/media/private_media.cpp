@@ -6,7 +6,6 @@
 #include <iterator>
 #include <map>
 #include <memory>
-#include <numeric>
 #include <set>
 #include <system_error>
 
@@ -28,10 +27,6 @@ using SharedList = std::shared_ptr<const PrivateMediaList>;
 
 // Links come and go, with a disk that is plugged in for instance; but a log asks thousands of times in a row.
 constexpr std::chrono::seconds resolved_list_lifetime{2};
-constexpr std::chrono::seconds disk_timeout{1};
-
-// In bytes. A hostile list may name a path of a million folders, which would take long to see through.
-constexpr std::size_t max_source_length = 64 * 1024;
 
 struct CurrentList {
     SharedList as_set = std::make_shared<PrivateMediaList>();
@@ -66,22 +61,10 @@ platform::Locked<NotedSources>& noted_sources() {
     return sources;
 }
 
-bool has_entry(const std::vector<std::string>& entries) {
-    return std::ranges::any_of(entries, [](const std::string& entry) { return !trim(entry).empty(); });
-}
-
-// Whether it depends on where a file lies that it is private.
-bool names_anything(const PrivateMediaList& list) { return has_entry(list.paths) || has_entry(list.allowed); }
-
-RealPaths& real_paths() {
-    static auto& paths = *new RealPaths(disk_timeout);
-    return paths;
-}
-
 // After a few private folders on a silent disk, nothing else is asked for there, and every source counts as
 // private. Where only known ones count, each would be public then. So those are asked for on their own.
 RealPaths& real_paths_for_deleting() {
-    static auto& paths = *new RealPaths(disk_timeout);
+    static auto& paths = *new RealPaths(std::chrono::seconds(1));
     return paths;
 }
 
@@ -165,56 +148,14 @@ bool add_real_folders(PrivateMediaList& list) {
             }
         }
     }
-    if (names_anything(list) && list.torrent_root.starts_with('/')) {
+    if (list.names_anything() && list.torrent_root.starts_with('/')) {
         const auto real = disks.find(list.torrent_root);
         if (real) list.torrent_root = *real;
         if (timed_out(real)) complete = false;
     }
-    if (has_entry(list.paths) && torrent_names())
+    if (list.has_paths() && torrent_names())
         std::ranges::move(torrent_names()(list.paths), std::back_inserter(list.paths));
     return complete;
-}
-
-// Interfaces may spell a folder in another letter case, which most disks take for another folder. It is one
-// if the disk has both.
-bool is_folder_of_like_name(std::string_view path, std::string_view folder) {
-    folder = folder.substr(0, folder.find_last_not_of('/') + 1);
-    if (!path.starts_with('/') || path.starts_with(folder)) return false;
-    const fs::path listed = folder;
-    const fs::path whole = path;
-    const auto depth = std::min(std::ranges::distance(listed), std::ranges::distance(whole));
-    const auto end = std::next(whole.begin(), depth);
-    const fs::path like = std::accumulate(whole.begin(), end, fs::path(), std::divides());
-    const auto are_two = [listed](const fs::path& other) {
-        std::error_code error;
-        return platform::path_exists(other) && platform::path_exists(listed) &&
-               !fs::equivalent(other, listed, error) && !error;
-    };
-    return like != listed && real_paths().ask(like, are_two).value_or(false);
-}
-
-bool lies_in(std::string_view path, std::string_view folder) {
-    return path_is_under_folder(path, folder) && !is_folder_of_like_name(path, folder);
-}
-
-bool lies_in_any(std::string_view path, const std::vector<std::string>& folders) {
-    return path_is_under_any_folder(path, folders) &&
-           std::ranges::any_of(folders, [&](const std::string& folder) { return lies_in(path, folder); });
-}
-
-// Whether `paths` names the source, as it is written, as interfaces know it, or without its detours ("..",
-// "//", "file:"); or anything on the disc that it plays.
-bool is_listed(std::string_view source, const PrivateMediaList& list) {
-    if (list.paths.empty()) return false;
-    if (lies_in_any(source, list.paths)) return true;
-    if (classify_media_source(source) == MediaSourceKind::torrent) {
-        const std::string_view file = streamed_torrent_file(source);
-        return !file.empty() && path_is_under_any_folder("torrent:" + std::string(file), list.paths);
-    }
-    const auto path = path_of_source(source);
-    if (!path || !path->is_absolute()) return false;
-    const std::string direct = path->lexically_normal().native();
-    return (direct != source && lies_in_any(direct, list.paths)) || plays_disc_with_any(direct, list.paths);
 }
 
 // With "" for the real path of one that no run has seen yet.
@@ -267,57 +208,6 @@ CurrentList resolved_list(platform::Links links) {
     return renewed;
 }
 
-bool has_dot_segment(std::string_view path) {
-    for (std::size_t start = 0; start <= path.size();) {
-        const std::size_t end = std::min(path.find_first_of("/\\", start), path.size());
-        const std::string_view segment = path.substr(start, end - start);
-        if (segment == "." || segment == "..") return true;
-        start = end + 1;
-    }
-    return false;
-}
-
-// "/" stands for the whole machine.
-bool allows(std::string_view folder, std::string_view path) {
-    const std::string_view trimmed = trim(folder);
-    if (!trimmed.empty() && trimmed.find_first_not_of("/\\") == std::string_view::npos) {
-        return classify_media_source(path) == MediaSourceKind::local;
-    }
-    return lies_in(path, folder);
-}
-
-bool matches(std::string_view source, const PrivateMediaList& list) {
-    if (list.all || is_listed(source, list)) return true;
-    const MediaSourceKind kind = classify_media_source(source);
-    const bool has_root = !trim(list.torrent_root).empty();
-    if (kind == MediaSourceKind::torrent && has_root && is_listed(list.torrent_root, list)) return true;
-    if (!list.has_allowed_folders()) return false;
-    switch (kind) {
-        case MediaSourceKind::local: return lies_outside_allowed_folders(source, list);
-        case MediaSourceKind::torrent:
-            return !has_root || lies_outside_allowed_folders(list.torrent_root, list);
-        case MediaSourceKind::link: return !list.links;
-        case MediaSourceKind::other: return true;
-    }
-    return true;
-}
-
-bool matches_for_deleting(std::string_view source, const PrivateMediaList& list) {
-    if (!matches(source, list)) return false;
-    const bool torrent_without_folder = !list.all && list.has_allowed_folders() &&
-                                        trim(list.torrent_root).empty() &&
-                                        classify_media_source(source) == MediaSourceKind::torrent;
-    return !torrent_without_folder || is_listed(source, list);
-}
-
-// Asks about the source itself and about every source that it wraps.
-bool holds_for_any_part(std::string_view source, const PrivateMediaList& list, const auto& rule) {
-    if (source.size() > max_source_length) return list.all || names_anything(list);
-    if (rule(source)) return true;
-    const auto parts = wrapped_sources(source);
-    return parts ? std::ranges::any_of(*parts, rule) : names_anything(list);
-}
-
 // Asks about the files that the source and its parts name. `if_silent` answers for a disk that does not.
 bool holds_for_any_file(std::string_view source, const PrivateMediaList& list, bool (*rule)(const fs::path&),
                         bool if_silent) {
@@ -337,16 +227,14 @@ PrivateMediaList without_allowed_folders(PrivateMediaList list) {
 bool is_private_on_disk(std::string_view source, const PrivateMediaList& list, RealPaths& disks,
                         const auto& if_silent) {
     if (source_matches_private_list(source, without_allowed_folders(list))) return true;
-    if (!names_anything(list)) return false;
+    if (!list.names_anything()) return false;
     return holds_for_any_part(source, list, [&](std::string_view part) {
         const auto real = real_path_of_source(part, disks);
-        return timed_out(real) ? if_silent(part) : matches(real ? *real : part, list);
+        return timed_out(real) ? if_silent(part) : part_is_private(real ? *real : part, list);
     });
 }
 
 }  // namespace
-
-bool PrivateMediaList::has_allowed_folders() const { return has_entry(allowed); }
 
 void set_private_media(PrivateMediaList list) {
     const bool allows_folders = list.has_allowed_folders() || private_media().has_allowed_folders();
@@ -400,10 +288,10 @@ bool is_known_as_private(std::string_view source, UnseenFolders unseen) {
     RealPaths& disks = real_paths_for_deleting();
     const auto lay_in_private_folder = [&](std::string_view part) {
         const auto last = noted_real_path(part);
-        return matches(last ? *last : disks.followed_so_far(part), list);
+        return part_is_private(last ? *last : disks.followed_so_far(part), list);
     };
     return is_private_on_disk(source, list, disks, lay_in_private_folder) ||
-           (was_noted_as_indirect(lossy_utf8(source)) && names_anything(list));
+           (was_noted_as_indirect(lossy_utf8(source)) && list.names_anything());
 }
 
 void note_opened_source(std::string source) {
@@ -444,42 +332,26 @@ bool was_noted_as_indirect(std::string_view source) {
 
 bool may_have_opened_private_media() {
     const SharedList list = the_list().get().as_set;
-    return (list->all || names_anything(*list)) &&
+    return (list->all || list->names_anything()) &&
            noted_sources().with([](const NotedSources& noted) { return !noted.opened.empty(); });
 }
 
 bool may_play_private_media(std::string_view source, platform::Links links) {
     if (is_private_media(source, links)) return true;
     const SharedList list = the_list().get().as_set;
-    if (was_noted_as_indirect(source)) return names_anything(*list);
+    if (was_noted_as_indirect(source)) return list->names_anything();
     // A log names many texts that are no lists: subtitles, settings, scripts.
     return links == platform::Links::follow && was_noted_as_opened(source) &&
            may_lead_to_private_media(source, *list);
 }
 
 bool may_list_private_media(std::string_view source, const PrivateMediaList& list, SilentFile silent) {
-    return names_anything(list) &&
+    return list.names_anything() &&
            holds_for_any_file(source, list, is_list_file, silent == SilentFile::is_list);
 }
 
 bool may_lead_to_private_media(std::string_view source, const PrivateMediaList& list) {
-    return names_anything(list) && holds_for_any_file(source, list, is_indirect_file, true);
-}
-
-bool lies_outside_allowed_folders(std::string_view path, const PrivateMediaList& list) {
-    if (has_dot_segment(path) || starts_with_ignoring_ascii_case(trim(path), "file:")) return true;
-    const bool allowed =
-        std::ranges::any_of(list.allowed, [&](const std::string& folder) { return allows(folder, path); });
-    return !allowed || lies_in_any(path, list.paths);
-}
-
-bool source_matches_private_list(std::string_view source, const PrivateMediaList& list) {
-    return holds_for_any_part(source, list, [&](std::string_view part) { return matches(part, list); });
-}
-
-bool source_is_private_in(std::string_view source, const PrivateMediaList& list) {
-    return holds_for_any_part(source, list,
-                              [&](std::string_view part) { return matches_for_deleting(part, list); });
+    return list.names_anything() && holds_for_any_file(source, list, is_indirect_file, true);
 }
 
 std::function<bool(std::string_view)> private_source_filter(PrivateMediaList list) {
@@ -489,19 +361,19 @@ std::function<bool(std::string_view)> private_source_filter(PrivateMediaList lis
     const PrivateMediaList named = without_allowed_folders(list);
     return [list = std::move(list), named](std::string_view source) {
         return holds_for_any_part(source, list, [&](std::string_view part) {
-            if (matches_for_deleting(part, named)) return true;
+            if (part_is_private_to_delete(part, named)) return true;
             const auto real = real_path_of_source(part, real_paths_for_deleting());
             if (timed_out(real)) {  // it may lie in an allowed folder
                 const auto last = noted_real_path(part);
-                return last && matches_for_deleting(*last, named);
+                return last && part_is_private_to_delete(*last, named);
             }
-            return matches_for_deleting(real ? *real : part, list);
+            return part_is_private_to_delete(real ? *real : part, list);
         });
     };
 }
 
 std::function<bool(std::string_view)> forgotten_source_filter(PrivateMediaList list, platform::Links links) {
-    if (!names_anything(list)) return nullptr;
+    if (!list.names_anything()) return nullptr;
     list.all = false;
     if (links == platform::Links::keep)
         return [list](std::string_view source) { return source_is_private_in(source, list); };

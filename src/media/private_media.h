@@ -1,6 +1,7 @@
 // What the viewer wants nobody to see or remember.
 //
-// The interface sets one list for the whole process; a function that takes a list judges by that one instead.
+// The interface sets one list (private_list.h) for the whole process; a function that takes a list judges by
+// that one instead.
 // Any thread. Ask
 //
 //     is_private_media         before anything of a film is kept, shown or told: in doubt it is private
@@ -17,21 +18,9 @@
 #include <vector>
 
 #include "platform/files.h"
+#include "src/media/private_list.h"
 
 namespace qv::media {
-
-// Letter case tells folders and films apart where the disk has both.
-struct PrivateMediaList {
-    std::vector<std::string> paths;  // sources and folders that are always private
-    bool all = false;                // everything is private
-    // As soon as one of these folders is not blank, everything outside of them is private.
-    std::vector<std::string> allowed;
-    bool links = false;        // … except links
-    std::string torrent_root;  // where torrents are kept; they count as lying there
-
-    bool has_allowed_folders() const;
-    bool operator==(const PrivateMediaList&) const = default;
-};
 
 void set_private_media(PrivateMediaList list);
 PrivateMediaList private_media();
@@ -106,19 +95,6 @@ bool may_list_private_media(std::string_view source, const PrivateMediaList& lis
 
 // The same for what mpv would show and tell of the source: it also follows the chapters of a film to others.
 bool may_lead_to_private_media(std::string_view source, const PrivateMediaList& list);
-
-// The rule behind is_private_media, on texts (but for letter case): it sees through "..", "//", "file:" and
-// wrappers such as "lavf://" (src/media/wrapped_sources.h), not through links. Wrappers nested too deeply to
-// see through, and endless texts, are private as soon as the list names anything.
-bool source_matches_private_list(std::string_view source, const PrivateMediaList& list);
-
-// The part of that rule for files, while folders are allowed: whether a path lies outside of them, or inside
-// in a private one. A path with "." or "..", and every "file:" address, counts as outside.
-bool lies_outside_allowed_folders(std::string_view path, const PrivateMediaList& list);
-
-// The rule for deleting what is already kept. While folders are allowed and nobody knows where torrents are,
-// nothing new is remembered of them, yet only those that `paths` names lose what they have.
-bool source_is_private_in(std::string_view source, const PrivateMediaList& list);
 
 // That rule for many sources, seeing through symbolic links as is_known_as_private does.
 std::function<bool(std::string_view)> private_source_filter(PrivateMediaList list);

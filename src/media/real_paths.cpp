@@ -114,4 +114,9 @@ Result<bool> RealPaths::ask(const fs::path& file, Work work) {
     return ask_disk<bool>(file, [work = std::move(work), file] { return work(file); });
 }
 
+RealPaths& real_paths() {
+    static auto& paths = *new RealPaths(std::chrono::seconds(1));
+    return paths;
+}
+
 }  // namespace qv::media

@@ -58,4 +58,7 @@ private:
     platform::ThreadPool pool_{"real-paths"};
 };
 
+// The one that all questions about private media share. A silent disk costs each of them a second at most.
+RealPaths& real_paths();
+
 }  // namespace qv::media
