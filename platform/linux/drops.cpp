@@ -1,8 +1,10 @@
-// Files and links dropped on a window. What the desktop says of them arrives in X11Window::handle_message.
+// Files and links dropped on a window, after XDND.
 #include <algorithm>
+#include <iterator>
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "base/text.h"
 #include "base/url.h"
@@ -22,6 +24,32 @@ std::string url_in(std::string_view text) {
 }
 
 }  // namespace
+
+void X11Window::handle_drag(const xcb_client_message_event_t& message) {
+    const Atoms& atoms = system_.atoms();
+    const auto& data = message.data.data32;
+    if (message.type == atoms.xdnd_enter) {
+        drag_ = {.source = data[0]};
+        // Up to three kinds of data stand in the message itself, more of them in a property.
+        std::vector<std::uint32_t> kinds(std::begin(data) + 2, std::end(data));
+        if ((data[1] & 1U) != 0) {
+            const xcb_atom_t list = ask_atom(system_.connection(), "XdndTypeList");
+            if (list != XCB_ATOM_NONE)
+                kinds = read_property<std::uint32_t>(system_.connection(), drag_.source, list);
+        }
+        for (const xcb_atom_t type : {atoms.text_plain, atoms.text_uri_list})
+            if (std::ranges::count(kinds, type) > 0) drag_.type = type;
+    } else if (message.type == atoms.xdnd_position) {
+        answer_drag(message);
+    } else if (message.type == atoms.xdnd_drop && drag_.source != 0) {
+        if (drag_.type != XCB_ATOM_NONE) {
+            xcb_convert_selection(system_.connection(), id_, atoms.xdnd_selection, drag_.type,
+                                  atoms.xdnd_selection, data[2]);
+        } else {
+            finish_drop(false);
+        }
+    }
+}
 
 void X11Window::answer_drag(const xcb_client_message_event_t& message) {
     const auto& data = message.data.data32;

@@ -151,6 +151,7 @@ private:
     void update_cursor();
     void cancel_drag() const;
     void handle_button(const xcb_button_press_event_t& event, bool pressed);
+    void handle_drag(const xcb_client_message_event_t& message);
     void answer_drag(const xcb_client_message_event_t& message);
     std::string take_dropped_text();
     void receive_drop();
