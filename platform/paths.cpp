@@ -1,6 +1,7 @@
 #include "platform/paths.h"
 
 #include <algorithm>
+#include <system_error>
 #include <utility>
 
 #include "base/text.h"
@@ -22,6 +23,12 @@ path::const_iterator skip(path::const_iterator at, path::const_iterator end) {
 Result<> check_path(const path& whole) {
     if (whole.native().contains('\0')) return fail("a path cannot contain a NUL", ErrorKind::invalid_input);
     return {};
+}
+
+path absolute_path(const path& whole) {
+    std::error_code unknown;
+    path absolute = std::filesystem::absolute(whole, unknown);
+    return unknown ? whole : absolute;
 }
 
 bool lies_within(const path& inner, const path& folder) {

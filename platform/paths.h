@@ -26,6 +26,9 @@ bool same_path(const std::filesystem::path& a, const std::filesystem::path& b);
 // Whether `path` is `folder` or begins with it.
 bool lies_within(const std::filesystem::path& path, const std::filesystem::path& folder);
 
+// With the current folder in front if it is relative; as it is if nobody knows that folder any more.
+std::filesystem::path absolute_path(const std::filesystem::path& path);
+
 // The last component; nothing for "/", "" and paths that end in "..".
 std::optional<std::filesystem::path> last_name(const std::filesystem::path& path);
 

@@ -13,6 +13,7 @@
 #include "platform/files.h"
 #include "platform/log.h"
 #include "platform/open_file.h"
+#include "platform/paths.h"
 #include "src/home/folders.h"
 #include "src/home/logs/log_redirection.h"
 
@@ -56,11 +57,8 @@ std::atomic<int>& own_number() {
 }
 
 fs::path numbered_folder(int number) {
-    const fs::path folder = resolve_cache_dir() / "logs";
     // Whole, as note_mpv_log() keeps the path of mpv's log.
-    std::error_code unknown;
-    fs::path first = fs::absolute(folder, unknown);
-    if (unknown) first = folder;
+    const fs::path first = platform::absolute_path(resolve_cache_dir() / "logs");
     return number == 1 ? first : first / std::to_string(number);
 }
 
@@ -213,12 +211,7 @@ void hide_in_mpv_logs_if_private(const std::string& source) {
 }
 
 void hide_in_mpv_logs(const std::string& source) {
-    std::error_code unknown;
-    const fs::path whole = fs::absolute(source, unknown);
-    hidden_names().with([&](auto& names) {
-        names.insert(source);
-        if (!unknown) names.insert(whole);
-    });
+    hidden_names().with([&](auto& names) { names.insert({source, platform::absolute_path(source)}); });
 }
 
 void note_private_film() {
@@ -228,11 +221,7 @@ void note_private_film() {
 
 void note_mpv_log(const std::optional<std::string>& file) {
     std::optional<fs::path> path;
-    if (file && !file->empty()) {
-        std::error_code unknown;  // the path stays as it is then
-        path = fs::absolute(*file, unknown);
-        if (unknown) path = *file;
-    }
+    if (file && !file->empty()) path = platform::absolute_path(*file);
     current_mpv_log_file().set(std::move(path));
     if (plugin_films_opened() || is_log_private(mpv_log_folder()))
         write_marker(marker_in(mpv_log_folder()), "0");

@@ -4,6 +4,7 @@
 
 #include "platform/environment.h"
 #include "platform/files.h"
+#include "platform/paths.h"
 #include "platform/program.h"
 
 namespace qv::media {
@@ -28,7 +29,7 @@ std::optional<fs::path> locate_ffmpeg_exe(const fs::path& system_ffmpeg) {
     }
     candidates.push_back(system_ffmpeg);
     for (const fs::path& candidate : candidates) {
-        if (platform::is_file(candidate)) return fs::absolute(candidate);
+        if (platform::is_file(candidate)) return platform::absolute_path(candidate);
     }
     return std::nullopt;
 }

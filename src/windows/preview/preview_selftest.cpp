@@ -12,6 +12,7 @@
 #include "base/text.h"
 #include "platform/files.h"
 #include "platform/machine.h"
+#include "platform/paths.h"
 #include "platform/retry.h"
 #include "src/windows/preview/cost_meter.h"
 #include "src/windows/preview/frame_dump.h"
@@ -430,9 +431,7 @@ int run_preview_selftest(const fs::path& libmpv, media::MediaServices& media,
     }
     bool passed = true;
     for (std::size_t i = 1; i < given.paths().size(); ++i) {
-        std::error_code error;
-        const fs::path path = fs::absolute(given.paths()[i], error);
-        passed = FileTest(*setup, i - 1, error ? given.paths()[i] : path.native()).run() && passed;
+        passed = FileTest(*setup, i - 1, platform::absolute_path(given.paths()[i])).run() && passed;
     }
     return passed ? 0 : 1;
 }
