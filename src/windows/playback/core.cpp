@@ -14,8 +14,6 @@
 #include "platform/threads.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/home/switches.h"
-#include "src/windows/mpv/cookie_file.h"
-#include "src/windows/mpv/crash_guard.h"
 #include "src/windows/mpv/mpv_values.h"
 #include "src/windows/mpv/video_crop.h"
 #include "src/windows/playback/bounded_calls.h"
@@ -156,38 +154,6 @@ void note_options(PlayerState& player, const CoreOptions& options) {
     log_line("[qvui hdr] output choice at start: {}", hdr_choice_text(sdr));
 }
 
-Result<> set_options(Mpv& mpv, const CoreOptions& options, bool before_start) {
-    const auto is_overridden = [&](const CoreOption& option) {
-        return std::any_of(&option + 1, std::to_address(options.list.end()),
-                           [&](const CoreOption& later) { return later.name == option.name; });
-    };
-    for (const CoreOption& option : options.list) {
-        // mpv would open the window in the middle of its start, where the viewer's mpv.conf may have named
-        // another output (see `take_vo_back`).
-        const bool opens_window = option.name == "force-window" && option.value == "immediate";
-        // A filter may have to do its work, which takes a core that has started.
-        const bool is_late = option.name == video_crop_option || (opens_window && !is_overridden(option));
-        if (before_start ? option.name == video_crop_option : !is_late) continue;
-        QV_TRY(const std::string value, with_cookie_file(option.name, option.value));
-        const std::string_view reason = crash_reason({"set", option.name, value});
-        if (!option.built_in && !reason.empty())
-            return fail(fmt::format("Failed to set option '{}' to '{}': {}", option.name, value, reason));
-        auto set = mpv.set(option.name, before_start && opens_window ? "yes" : value);
-        if (set) continue;
-        if (!option.built_in) return set;
-        log_line("[quorvane mpv] {}", set.error().message());
-    }
-    return {};
-}
-
-// The configuration folder is the viewer's: mpv has just read its mpv.conf there, and is about to open a
-// window.
-Result<> take_vo_back(Mpv& mpv, const CoreOptions& options) {
-    const auto output =
-        std::ranges::find(options.list.rbegin(), options.list.rend(), "vo", &CoreOption::name);
-    return mpv.text("vo") == output->value ? Result<>() : mpv.set("vo", output->value);
-}
-
 std::optional<std::string> log_file_of(const Mpv& mpv) {
     auto file = mpv.text("log-file");
     return !file || file->empty() ? file : mpv.expand_path(*file);
@@ -321,23 +287,21 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     QV_TRY(core->mpv->set(hdr_choice_option, "auto"));
     // Decoders would wait for the render thread, which may be waiting for the next frame's time.
     QV_TRY(core->mpv->set("vd-lavc-dr", "no"));
-    QV_TRY(set_options(*core->mpv, options, true));
+    QV_TRY(set_options_before_start(*core->mpv, options));
     explanation.reset();
 
     // The render context comes first: mpv turns `force-window` off for good when it starts without one.
     const CoreTask task{player,           *core->mpv,        core->stop.get_token(), core->lease,
                         core->kept_place, core->kept_tracks, core->kept_force_window};
     if (player.threads.render) {
-        const CoreTask drawing_task{
-            player,           *core->mpv,        core->render_stop.get_token(), core->lease,
-            core->kept_place, core->kept_tracks, core->kept_force_window};
+        CoreTask drawing_task = task;
+        drawing_task.stop = core->render_stop.get_token();  // it ends last
         const Result<> drawing = start_render_thread(*core, drawing_task);
         if (!drawing) return give_up(std::move(core), drawing.error());
     }
     explanation = explain_slow_disk(player);
     QV_TRY(core->mpv->start());
-    QV_TRY(take_vo_back(*core->mpv, options));
-    QV_TRY(set_options(*core->mpv, options, false));
+    QV_TRY(set_options_after_start(*core->mpv, options));
     core->calls = std::make_unique<BoundedCalls>(*core->mpv);
     keep_ytdlp_from_current_folder(*core->mpv);
     append_to_list(*core->mpv, "watch-later-options", "start");  // see kept_place.h

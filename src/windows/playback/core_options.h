@@ -28,6 +28,11 @@ struct CoreOptions {
 //     QVUI_MPV_EXTRA=a=1;b  further options, separated by ";"; one without "=" is skipped
 CoreOptions core_options(const WantedOptions& wanted, const PlayerState& player);
 
+// Set them: first all that mpv can take before Mpv::start, then the rest. Both fail at the first that the
+// interface chose and mpv refuses.
+Result<> set_options_before_start(Mpv& mpv, const CoreOptions& options);
+Result<> set_options_after_start(Mpv& mpv, const CoreOptions& options);
+
 // Whether QVUI_SYNC wants the film to follow the sound.
 bool follows_sound();
 
