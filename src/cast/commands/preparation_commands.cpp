@@ -18,21 +18,11 @@ Json path_answer(const std::optional<fs::path>& path) {
     return path ? Json(media::source_of_file(*path)) : Json();
 }
 
-Result<Json> prepare_copy(const State& state, PrepareTicket ticket, const Json& record) {
-    QV_TRY(auto args, with_context(from_json<PrepareArgs>(record), "prepare"));
-    QV_TRY(const auto made, state->preparations.prepare_copy(std::move(args), ticket));
-    return path_answer(made);
-}
-
-Result<Json> prepare_tracks(const State& state, PrepareTicket ticket, const Json& record) {
-    QV_TRY(const auto args, with_context(from_json<TracksArgs>(record), "prepare"));
-    QV_TRY(const auto made, state->preparations.prepare_tracks(args, ticket));
-    return path_answer(made);
-}
-
-Result<Json> prepare_cast_hls(const State& state, PrepareTicket ticket, const Json& record) {
-    QV_TRY(const auto args, with_context(from_json<PrepareArgs>(record), "prepare"));
-    QV_TRY(const auto made, state->preparations.segment_hls_for_cast(args, ticket));
+// Does a preparation with the interface's record of what it needs.
+template <class Args, auto work>
+Result<Json> prepare(const State& state, PrepareTicket ticket, const Json& record) {
+    QV_TRY(auto args, with_context(from_json<Args>(record), "prepare"));
+    QV_TRY(const auto made, (state->preparations.*work)(std::move(args), ticket));
     return path_answer(made);
 }
 
@@ -46,10 +36,11 @@ Result<Json> prepare_airplay_hls(const State& state, PrepareTicket ticket, const
 // Tickets are taken, and canceled, in the calls: a cancel ends what was asked for before it, and nothing
 // later.
 void add_prepare_commands(commands::Commands& commands, const State& state) {
-    for (const auto& [name, prepare] : {std::pair{"castPrepare", &prepare_copy},
-                                        {"castPrepareTracks", &prepare_tracks},
-                                        {"castHlsPrepare", &prepare_cast_hls}}) {
-        commands.implement_in_call_order("cast", name, [state, work = prepare](Json args) {
+    for (const auto& [name, preparation] :
+         {std::pair{"castPrepare", &prepare<PrepareArgs, &Preparations::prepare_copy>},
+          {"castPrepareTracks", &prepare<TracksArgs, &Preparations::prepare_tracks>},
+          {"castHlsPrepare", &prepare<PrepareArgs, &Preparations::segment_hls_for_cast>}}) {
+        commands.implement_in_call_order("cast", name, [state, work = preparation](Json args) {
             return net::on_pool(work, state, state->preparations.slot.take_ticket(), std::move(args));
         });
     }
