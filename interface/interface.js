@@ -912,14 +912,14 @@ async function returnFromJump() {
 }
 
 // A jump that leads behind the end of a link, or to what its server no longer gives: mpv tells no difference once it
-// has read the rest. In a file with more behind its last keyframe, any jump from there leads to the end. The viewer may
-// want to go on from where he was.
+// has read the rest. In a file with more behind its last keyframe, any jump from there leads to the end, and so does any
+// in one whose disk has gone: there mpv reads nothing. The viewer may want to go on from where he was.
 function endsBehindJump() {
     if (isJumpRefused()) return true;
     const duration = property("duration", "double");
     const isFarAhead = duration - film.place > 20 * property("speed", "double");  // the place is noted twice a second
     if (!isFarAhead || !hasJumpedPastPictures()) return false;
-    const { "reader-pts": lastKeyframe } = cacheState();
+    const { idle, "reader-pts": lastKeyframe = idle ? 0 : duration } = cacheState();
     return haveLinks([film.address]) || duration - lastKeyframe > littleLeft;
 }
 
@@ -972,7 +972,9 @@ let reopenedFrom;  // … from this place, until it begins
 const leftAt = new Map();  // by their addresses, how far the viewer had come in films that others took the place of
 let openedByViewer = "";  // the film that the viewer has opened last, until it has begun
 let brokenOff = "";  // the film that did last, before the next one: also ">" and "<" lead back to its place
-let skipped;  // a file that ended right behind a jump, as any does whose disk has gone, until another one plays
+// Until another one plays: a file that the viewer has left for the next one, or that ended right behind a jump. Any does
+// so whose disk has gone.
+let skipped;
 const endedEarly = new Set();  // films that have, though they may be whole
 
 // Of a file. Behind a jump mpv tells where that leads, so a second counts when the film has gone on to it. mpv tells no
@@ -1912,6 +1914,7 @@ function endFilm({ reason, ...payload }) {
         const isOver = film.returnedTo && !hasPlayed && endedEarly.has(film.address);
         if (isOver || (isAnother() && reopenedFilm !== film.address)) reopenFromBeginning();
     }
+    if (reason === "stop" && film.place > 20 && !haveLinks([film.address])) skipped = film;
     if (reason !== "redirect") nextSubtitles = [];
     [film.end, film.opens, film.hasEnded] = [reason, false, true];
     nameWindow();  // mpv can show texts again

@@ -489,27 +489,30 @@ TEST_F(KeptPlaces, AListGoesOnAtItsPlaceAfterItsDiskWasAway) {
     quit_with_capital_q();
 }
 
-TEST_F(KeptPlaces, OwnInterfaceGoesOnWithASeriesWhoseDiskWasAwayDuringAJump) {
+TEST_F(KeptPlaces, OwnInterfaceGoesOnWithASeriesWhoseDiskWasAwayDuringAJumpOrAStepToTheNextEpisode) {
     const std::vector<std::string> episodes = {"1.mkv", "2.mkv", "3.mkv"};
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-c:v", "mpeg4", "-q:v", "2",
                       player.folder / "1.mkv"});
     const std::string whole = player.text_of("1.mkv");
-    for (const std::string& episode : episodes) player.write(episode, whole);
-    test::MpvRemote mpv = start(episodes);
-    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    mpv.command({"seek", 100, "absolute"});
-    ASSERT_TRUE(plays_within(mpv, 102, 110));
-    mpv.set("pause", true);
-    for (const std::string& episode : episodes) std::filesystem::resize_file(player.folder / episode, 0);
-    test::shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Left");
-    ASSERT_TRUE(eventually([&] { return mpv.property("idle-active") == Json(true); }));
-    std::this_thread::sleep_for(std::chrono::seconds(1));  // the viewer reads why
-    for (const std::string& episode : episodes) player.write(episode, whole);
-    quit_with_capital_q();
-    mpv = start(episodes);
-    EXPECT_TRUE(plays_within(mpv, 98, 120));
-    EXPECT_EQ(mpv.number("playlist-pos"), 0);
-    quit_with_capital_q();
+    for (const std::string key : {"Left", "greater"}) {
+        for (const std::string& episode : episodes) player.write(episode, whole);
+        test::MpvRemote mpv = start(episodes);
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        mpv.command({"seek", 100, "absolute"});
+        ASSERT_TRUE(plays_within(mpv, 102, 110));
+        mpv.set("pause", true);
+        for (const std::string& episode : episodes) std::filesystem::resize_file(player.folder / episode, 0);
+        test::shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key " + key);
+        ASSERT_TRUE(eventually([&] { return mpv.property("idle-active") == Json(true); }));
+        std::this_thread::sleep_for(std::chrono::seconds(1));  // the viewer reads why
+        for (const std::string& episode : episodes) player.write(episode, whole);
+        quit_with_capital_q();
+        mpv = start(episodes);
+        EXPECT_TRUE(plays_within(mpv, 98, 120)) << key;
+        EXPECT_EQ(mpv.number("playlist-pos"), 0);
+        quit_with_capital_q();
+        std::filesystem::remove_all(player.folder / "data/mpv-home/watch_later");
+    }
 }
 
 TEST_F(KeptPlaces, OwnInterfaceBeginsAnEpisodeAnewThatAJumpEndedBeforeOneThatCannotBePlayed) {
@@ -531,7 +534,8 @@ TEST_F(KeptPlaces, OwnInterfaceBeginsAnEpisodeAnewThatAJumpEndedBeforeOneThatCan
 TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceBeforeAJumpToWhatTheDiskNoLongerGives) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-f", "lavfi", "-i", "sine=d=300",
                       "-c:v", "mpeg4", "-q:v", "2", player.folder / "whole.mkv"});
-    for (const bool is_break_known : {false, true}) {
+    enum Way { leaves_at_once, reads_why, knew_it };
+    for (const Way way : {leaves_at_once, reads_why, knew_it}) {
         std::filesystem::copy_file(player.folder / "whole.mkv", player.folder / "film.mkv",
                                    std::filesystem::copy_options::overwrite_existing);
         test::MpvRemote mpv = start({"film.mkv"});
@@ -542,9 +546,10 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceBeforeAJumpToWhatTheDiskNoLongerGive
         const auto is_said = [&](const char* text) {
             return eventually([&] { return player.text_of("errors").contains(text); });
         };
-        EXPECT_TRUE(!is_break_known || is_said("film.mkv ends here, before"));
+        EXPECT_TRUE(way != knew_it || is_said("film.mkv ends here, before"));
         mpv.command({"seek", 5});
-        EXPECT_TRUE(is_said("film.mkv cannot go on there: its disk"));
+        EXPECT_TRUE(way == leaves_at_once ? eventually([&] { return mpv.property("pause") == Json(true); })
+                                          : is_said("film.mkv cannot go on there: its disk"));
         quit_with_capital_q();
         std::filesystem::copy_file(player.folder / "whole.mkv", player.folder / "film.mkv",
                                    std::filesystem::copy_options::overwrite_existing);
