@@ -144,6 +144,7 @@ const noFilm = {
     delay: undefined,  // why it waits before that
     hasEnded: true,  // mpv has left it …
     end: undefined,  // … for this reason
+    size: undefined,  // of its file, as it opened
     second: undefined,  // its "time-pos", as mpv has told it last
     place: undefined,  // how far the viewer has come in it …
     lastPlace: undefined,  // … which stands here once a jump was taken back to there
@@ -941,7 +942,7 @@ function reportFalseEnd() {
     const path = property("path");
     const isRefused = isJumpRefused();
     const isBehindJump = isRefused || property("stream-pos", "int64") === null;
-    if (isBehindJump && reopenFromEnd(path)) return;
+    if (isBehindJump && (reopenFromEnd(path) || (isAnother() && restartFromEnd()))) return;
     if (isBehindJump) returnFromJump();
     if (hasBegun()) {
         if (!isBehindJump || !film.breaksOff) film.breaksOff = breaksOff();
@@ -1016,12 +1017,17 @@ const keepPlace = () => tell("write-watch-later-config");
 // At the last film's end mpv must not keep the place when the viewer quits: it would show nothing but the last picture
 // next time. Of a film that broke off, the rest may come then, and a series begins with the film that has a place.
 const hasSeenAll = () => isAtEnd && !(placeAfter() in playlist) && !film.breaksOff && !film.hasStopped &&
-    !film.hasJumped && !mayLackMore();
+    !film.hasJumped && !mayLackMore() && !isArriving();
 
 // mpv does not tell whether the last part of an HLS or DASH film has come or was refused, and may have guessed the time
 // of a long recording.
 const mayLackMore = () => (isBook() || (haveLinks([film.address]) && property("stream-pos", "int64") === null)) &&
     (property("time-pos", "double") ?? Infinity) < 0.9 * property("duration", "double");
+
+// Of a recording or download that has grown since it was opened, the rest may be yet to come. Other kinds of files say
+// how long they will be.
+const isArriving = () =>
+    /^(mpegts|flv)$/.test(property("file-format")) && property("file-size", "int64") > film.size;
 
 // Opens the film anew, where mpv reads no more of it.
 function reopenAt(place) {
@@ -1973,6 +1979,7 @@ const onEvent = {
             nextSubtitles.splice(0).forEach(addSubtitles);
             returnToPlace();
         }
+        film.size = property("file-size", "int64");
         playOneQuality();
         if (film.restartedFrom) playFromBeginning();
         if (film.jump && film.address === renewedFilm) tell("seek", film.jump.place, "absolute+exact");

@@ -371,6 +371,35 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAFilmThatBreaksOff) {
     EXPECT_TRUE(plays_within(mpv, 0, 30));
 }
 
+// Such files do not say how long they will be.
+TEST_F(KeptPlaces, OwnInterfaceGoesOnBehindTheEndOfARecordingUnlessThatWasWholeByThen) {
+    struct Case {
+        std::string film;
+        std::size_t arrived;  // in percent, when it is opened: 5 more come while it plays
+    };
+    for (const auto& [film, arrived] : {Case{"film.ts", 50}, Case{"film.flv", 50}, Case{"film.flv", 95}}) {
+        test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=25:d=60", "-f", "lavfi", "-i",
+                          "sine=d=60", "-c:v", "libx264", "-preset", "ultrafast", "-flvflags",
+                          "no_duration_filesize", player.folder / film});
+        const std::string whole = player.text_of(film);
+        const std::size_t begin = whole.size() * arrived / 100;
+        player.write(film, whole.substr(0, begin));
+        test::MpvRemote mpv = start({film});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        const std::string more = whole.substr(begin, whole.size() / 20 + 1);
+        ASSERT_TRUE(platform::append_to_file(player.folder / film, more));
+        mpv.set("speed", 10);
+        EXPECT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+        mpv.set("speed", 1);
+        quit_with_capital_q();
+        player.write(film, whole);
+        mpv = start({film});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        EXPECT_TRUE(arrived == 50 ? mpv.number("time-pos") > 30 : plays_within(mpv, 0, 20)) << film;
+        quit_with_capital_q();
+    }
+}
+
 // mpv tells no more at its end than behind a jump to where nothing is.
 TEST_F(KeptPlaces, OwnInterfaceSeesAnHlsFilmOnTheDiskToItsEndOrToWhatIsMissing) {
     test::make_film(player.folder / "film.mkv", "57.4");
