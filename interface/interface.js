@@ -920,7 +920,8 @@ function endsBehindJump() {
     const duration = property("duration", "double");
     const isFarAhead = duration - film.place > 20 * property("speed", "double");  // the place is noted twice a second
     if (!isFarAhead || !hasJumpedPastPictures()) return false;
-    const { idle, "reader-pts": lastKeyframe = idle ? 0 : duration } = cacheState();
+    const readsNothing = property("stream-pos", "int64") === null;  // some whole films end with a single picture
+    const { idle, "reader-pts": lastKeyframe = idle && readsNothing ? 0 : duration } = cacheState();
     return haveLinks([film.address]) || duration - lastKeyframe > littleLeft;
 }
 

@@ -371,6 +371,22 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAFilmThatBreaksOff) {
     EXPECT_TRUE(plays_within(mpv, 0, 30));
 }
 
+// Behind a jump there, mpv reads a single picture of an Ogg film: hardly more than where the disk has gone.
+TEST_F(KeptPlaces, OwnInterfaceBeginsAnOggFilmAnewThatWasSentToItsEnd) {
+    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=10:d=90", "-f", "lavfi", "-i", "sine=d=90",
+                      "-c:v", "libtheora", "-c:a", "libvorbis", player.folder / "film.ogv"});
+    test::MpvRemote mpv = start({"film.ogv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 30, "absolute"});
+    ASSERT_TRUE(plays_within(mpv, 32, 40));
+    mpv.command({"seek", 100, "absolute-percent+exact"});
+    ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+    quit_with_capital_q();
+    mpv = start({"film.ogv"});
+    EXPECT_TRUE(plays_within(mpv, 0, 20));
+    quit_with_capital_q();
+}
+
 // Such files do not say how long they will be.
 TEST_F(KeptPlaces, OwnInterfaceGoesOnBehindTheEndOfARecordingUnlessThatWasWholeByThen) {
     struct Case {
