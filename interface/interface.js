@@ -162,6 +162,8 @@ const noFilm = {
     reached: undefined,  // … how far mpv has read that …
     waits: [],  // … and how far whenever its server sent nothing for a while
     jump: undefined,  // in a link, until it has come there: { place, wasPaused }
+    isRefused: false,  // its server has refused such a jump, and it is not yet known why
+    repeated: undefined,  // the place of the last such jump that was made once more
 };
 let film = { ...noFilm };  // the one that mpv has begun last
 
@@ -692,7 +694,7 @@ function lookAhead(nextPause = 500) {
     const breaks = secondsLeft < nearEnd && ((!hasJumped && film.breaksOff) || breaksOff());
     if (property("path") !== film.address) return;  // mpv has gone on to the next film, and has yet to say so
     film.breaksOff = breaks;
-    if (!plays || performance.now() - lastJump < nextLookAfterJump) return;
+    if (!plays || film.isRefused || performance.now() - lastJump < nextLookAfterJump) return;
     [film.place, film.jump] = [place, undefined];
     if (breaks && breaks !== endsEarly && isByYtdlp() && (isPaused() || renewLinks(place))) return;
     const hasGoneBack = place > 5 && place < film.returnedTo - 1;  // at the beginning mpv has perhaps yet to go there
@@ -871,6 +873,25 @@ const isPageThere = (address) => Promise.race([mpv.thumbGet(address, 0, true), s
 const isLinkGood = (source) =>
     mpv.thumbGet(source.replace(/^edl:.*;%\d+%/, ""), 0, true).then(() => true, () => false);
 
+// Whether a web video's links lead nowhere any more, and new ones may be had.
+const hasExpired = async (address) => isByYtdlp() && await isPageThere(address) &&
+    !(await isLinkGood(property("stream-open-filename") ?? ""));
+
+// Where a server refuses a jump, mpv may read on from where it was. So if a web video's links have expired, it is opened
+// anew where the viewer's last jump leads; if its server only fails, it jumps there once more.
+async function followRefusal({ error }) {
+    const own = film;
+    if (!own.jump || own.isRefused || own.jump.place === own.repeated || !isByYtdlp()) return;
+    own.isRefused = true;
+    await sleep(1000);  // some servers refuse all for a moment
+    const isOver = /error 4(0[0-4]|10)/.test(error) && await hasExpired(own.address);
+    own.isRefused = false;
+    if (own !== film || property("eof-reached", "flag")) return;  // returnFromJump goes on
+    own.repeated = own.jump.place;
+    if (isOver) renewLinks(own.repeated);
+    else if (/error 5/.test(error)) tell("seek", own.repeated, "absolute+exact");
+}
+
 // Where a jump leads to what a link or a disk no longer gives, mpv reads nothing and stands at the film's end. This
 // goes back to where the viewer was; a web video jumps once more from there, with new links. Behind the end of a whole
 // film it still reads the last picture, if only after a moment.
@@ -898,8 +919,7 @@ async function returnFromJump() {
     if (!staysInside && (!isIdle || !isFilm())) return;
     const next = placeBehindJump(place);
     [own.place, own.lastPlace] = [undefined, place];  // should nothing come there, either, this is the end
-    const mayRenew = own.jump && isByYtdlp() && !isRenewedAt(next) && await isPageThere(own.address) &&
-        !(await isLinkGood(property("stream-open-filename") ?? ""));
+    const mayRenew = own.jump && !isRenewedAt(next) && await hasExpired(own.address);
     if (own !== film || own.place !== undefined) return;  // the viewer has gone on meanwhile
     if (mayRenew && renewLinks(next)) {
         interruptedJump = own.jump;
@@ -2004,6 +2024,7 @@ const onEvent = {
         followIdleness();
         ui.pointer(true);
     },
+    "server-refuses": followRefusal,
     "render-failed": ({ error }) => console.error(error),
     "not-kept": reportLoss,
     "property-change"({ name, data }) {

@@ -571,7 +571,8 @@ TEST_F(Links, OwnInterfaceJumpsInAWebVideoWhoseLinksHaveExpired) {
     player.write("data/config/mpv.conf", "demuxer-max-bytes=500KiB\n");
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-f", "lavfi", "-i", "sine=d=300",
                       "-c:v", "mpeg4", "-q:v", "2", "-movflags", "faststart", player.folder / "long.mp4"});
-    test::run_ffmpeg({"-i", player.folder / "long.mp4", "-c", "copy", player.folder / "long.mkv"});
+    for (const char* copy : {"long.mkv", "long.ts"})
+        test::run_ffmpeg({"-i", player.folder / "long.mp4", "-c", "copy", player.folder / copy});
     test::StandInService server;
     install_ytdlp(player, fmt::format(R"({{"title": "A film", "url": "{}/$search", "protocol": "http"}})",
                                       server.url()));
@@ -612,6 +613,29 @@ TEST_F(Links, OwnInterfaceJumpsInAWebVideoWhoseLinksHaveExpired) {
     EXPECT_TRUE(has_searched());
     EXPECT_TRUE(eventually([&] { return mpv.number("time-pos") == 100; }));
     EXPECT_EQ(mpv.property("pause"), Json(true));
+
+    // mpv would read on from where it was.
+    for (const std::string film : {"long.mkv", "long.ts"}) {
+        serve_next(film);
+        mpv.command({"loadfile", server.url("/watch?back-in-" + film)});
+        mpv.set("pause", false);
+        ASSERT_TRUE(has_searched());
+        ASSERT_TRUE(plays_within(mpv, 0, 10)) << film;
+        mpv.command({"seek", 200, "absolute"});
+        ASSERT_TRUE(plays_within(mpv, 200.5, 230)) << film;
+        expire(film);
+        mpv.command({"seek", 100, "absolute"});
+        EXPECT_TRUE(plays_within(mpv, 100.5, 130)) << film;
+        EXPECT_TRUE(has_searched()) << film;
+
+        server.answer_with(link(), [&](const std::string&) {
+            server.serve_file(link(), player.folder / film);
+            return test::http_answer(503);
+        });
+        mpv.command({"seek", 20, "absolute"});
+        EXPECT_TRUE(plays_within(mpv, 20.5, 50)) << film << " from a server that fails once";
+        EXPECT_TRUE(has_searched()) << film;
+    }
 
     // Once the film has been read to its end, mpv would show its last picture.
     for (const std::string film : {"long.mkv", "long.mp4"}) {

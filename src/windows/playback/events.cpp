@@ -111,6 +111,17 @@ void mark_start(mpv_event_id id) {
     }
 }
 
+// mpv tells it in its log alone: "http: HTTP error 403 Forbidden".
+void tell_of_refusal(const CoreTask& task, const mpv_event_log_message& line) {
+    const std::string_view text = trim(line.text);
+    const std::size_t error = text.find("HTTP error ");
+    if (error == text.npos) return;
+    if (const auto held = task.lease.hold())
+        host::emit_module_event(
+            "mpv", "event",
+            JsonObject{{"event", "server-refuses"}, {"error", lossy_utf8(text.substr(error))}});
+}
+
 void hand_on(const CoreTask& task, const mpv_event& event, OpeningFailure failure) {
     PictureState& picture = task.player.picture;
     if (event.event_id == MPV_EVENT_START_FILE) {
@@ -214,13 +225,20 @@ void run_mpv_event_loop(const CoreTask& task) {
             continue;
         }
         if (playlist.take(event) || take_own_event(task, event)) continue;
+        if (event.event_id == MPV_EVENT_LOG_MESSAGE) {
+            tell_of_refusal(task, *static_cast<mpv_event_log_message*>(event.data));
+            continue;
+        }
         if (event.event_id == MPV_EVENT_HOOK) {
             run_load_hook(task, event);
             continue;
         }
         // mpv waits in a hook until this is done.
-        if (event.event_id == MPV_EVENT_START_FILE && task.kept_place.film().contains("://"))
-            link_log = listen_to_errors(task.mpv);
+        if (event.event_id == MPV_EVENT_START_FILE) {
+            const bool is_link = task.kept_place.film().contains("://");
+            if (is_link) link_log = listen_to_errors(task.mpv);
+            task.mpv.lib().mpv_request_log_messages(task.mpv.handle(), is_link ? "warn" : "no");
+        }
         if (event.event_id == MPV_EVENT_FILE_LOADED) task.kept_place.release();
         OpeningFailure failure;
         if (event.event_id == MPV_EVENT_END_FILE) {
