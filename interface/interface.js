@@ -863,11 +863,11 @@ function isJumpRefused() {
 const placeBehindJump = (place) =>
     property("duration", "double") - place < littleLeft && isJumpRefused() ? film.jump.place : place;
 
-// Whether a web video's server can be reached: what it gives there is no film, or it refuses that to FFmpeg. Else the
-// viewer would lose what mpv has read ahead.
+// Whether a web video's server can be reached and still has its page: what it gives there is no film, or it refuses that
+// to FFmpeg. Else the viewer would lose what mpv has read ahead.
 const isPageThere = (address) => Promise.race([mpv.thumbGet(address, 0, true), sleep(patience)]).then(
     () => false,
-    ({ message }) => /Invalid data|Server returned 4/.test(message));
+    ({ message }) => /Invalid data|Server returned 4(?!04)/.test(message));
 
 // Whether a web video's link, or that to its picture, still leads to it: then its server allows no seeking.
 const isLinkGood = (source) =>
@@ -878,15 +878,17 @@ const hasExpired = async (address) => isByYtdlp() && await isPageThere(address) 
     !(await isLinkGood(property("stream-open-filename") ?? ""));
 
 // Where a server refuses a jump, mpv may read on from where it was. So if a web video's links have expired, it is opened
-// anew where the viewer's last jump leads; if its server only fails, it jumps there once more.
+// anew where the viewer's last jump leads; if its server only fails, it jumps there once more. What was refused may also
+// be a preview, subtitles or one part of an HLS film; then mpv comes to the place, or a keyframe or part beside it.
 async function followRefusal({ error }) {
     const own = film;
     if (!own.jump || own.isRefused || own.jump.place === own.repeated || !isByYtdlp()) return;
     own.isRefused = true;
     await sleep(1000);  // some servers refuse all for a moment
-    const isOver = /error 4(0[0-4]|10)/.test(error) && await hasExpired(own.address);
+    const isElsewhere = property("seeking", "flag") || Math.abs(property("time-pos", "double") - own.jump.place) > 10;
+    const isOver = isElsewhere && /error 4(0[0-4]|10)/.test(error) && await hasExpired(own.address);
     own.isRefused = false;
-    if (own !== film || property("eof-reached", "flag")) return;  // returnFromJump goes on
+    if (!isElsewhere || own !== film || property("eof-reached", "flag")) return;  // returnFromJump goes on
     own.repeated = own.jump.place;
     if (isOver) renewLinks(own.repeated);
     else if (/error 5/.test(error)) tell("seek", own.repeated, "absolute+exact");
