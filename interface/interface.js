@@ -884,14 +884,25 @@ async function followRefusal({ error }) {
     const own = film;
     if (!own.jump || own.isRefused || own.jump.place === own.repeated || !isByYtdlp()) return;
     own.isRefused = true;
+    const duration = property("duration", "double");
     await sleep(1000);  // some servers refuse all for a moment
     const isElsewhere = property("seeking", "flag") || Math.abs(property("time-pos", "double") - own.jump.place) > 10;
     const isOver = isElsewhere && /error 4(0[0-4]|10)/.test(error) && await hasExpired(own.address);
     own.isRefused = false;
+    if (own.end === "eof" && duration - own.jump.place > littleLeft) return returnFromNext(own);
     if (!isElsewhere || own !== film || property("eof-reached", "flag")) return;  // returnFromJump goes on
     own.repeated = own.jump.place;
     if (isOver) renewLinks(own.repeated);
     else if (/error 5/.test(error)) tell("seek", own.repeated, "absolute+exact");
+}
+
+// Where mpv reads nothing behind a refused jump, it has gone on to the next film. This leads back once: the server may
+// refuse the same place again.
+function returnFromNext({ id, address, jump, returnedTo }) {
+    if (!ids.includes(id) || Math.abs(returnedTo - jump.place) < 1) return;
+    leftAt.set(address, jump.place);
+    brokenOff = address;
+    tell("playlist-play-index", ids.indexOf(id));
 }
 
 // Where a jump leads to what a link or a disk no longer gives, mpv reads nothing and stands at the film's end. This

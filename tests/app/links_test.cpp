@@ -637,6 +637,18 @@ TEST_F(Links, OwnInterfaceJumpsInAWebVideoWhoseLinksHaveExpired) {
         EXPECT_TRUE(has_searched()) << film;
     }
 
+    // mpv would go on to the next film.
+    serve_next("long.mp4");
+    mpv.command({"loadfile", server.url("/watch?first")});
+    mpv.command({"loadfile", server.url("/watch?next"), "append"});
+    ASSERT_TRUE(has_searched());
+    ASSERT_TRUE(plays_within(mpv, 0, 10));
+    expire("long.mp4");
+    serve_next("long.mp4");
+    mpv.command({"seek", 200, "absolute"});
+    EXPECT_TRUE(plays_within(mpv, 200.5, 230));
+    EXPECT_EQ(mpv.property("playlist-pos"), Json(0));
+
     // Once the film has been read to its end, mpv would show its last picture.
     for (const std::string film : {"long.mkv", "long.mp4"}) {
         serve_next(film);
