@@ -56,7 +56,8 @@ public:
         }
         if (const auto now = Clock::now(); now - asked_ >= 1s) {
             asked_ = now;
-            xcb_present_notify_msc(connection_.get(), window_, 0, 0, 0, 0);
+            // At the next blank: a virtual display dates its answer, not the last blank.
+            xcb_present_notify_msc(connection_.get(), window_, 0, 0, 1, 0);
             xcb_flush(connection_.get());
         }
         return blank;

@@ -218,6 +218,30 @@ TEST_P(CompositionTest, AnimationsEndExactlyAndThenNothingRuns) {
     EXPECT_LE(after.ru_nvcsw - before.ru_nvcsw, 2);  // one is this very sleep
 }
 
+TEST_P(CompositionTest, BlanksComeAtASteadyRateWheneverTheDisplayIsAsked) {
+    const auto swap_chain = chain_of(red, size);
+    add(composition_->root(), swap_chain);
+    composition_->commit();
+    // It is asked with the first frame after a second, and its answer read with the next one.
+    const auto blank_asked_at = [&](Clock::time_point time) {
+        std::this_thread::sleep_until(time);
+        fill(*swap_chain, green);
+        std::this_thread::sleep_for(60ms);
+        fill(*swap_chain, red);
+        std::this_thread::sleep_for(60ms);
+        return composition_->vsync();
+    };
+    // A virtual display's own clock is late on a busy machine, but not each time.
+    const auto is_steady = [&] {
+        const auto start = Clock::now() + 1200ms;
+        const VsyncTiming first = blank_asked_at(start);
+        const VsyncTiming second = blank_asked_at(start + first.period * 145 / 2);
+        const double refreshes = std::chrono::duration<double>(second.blank - first.blank) / first.period;
+        return std::abs(refreshes - std::round(refreshes)) < 0.25;
+    };
+    EXPECT_TRUE(is_steady() || is_steady() || is_steady());
+}
+
 INSTANTIATE_TEST_SUITE_P(Painters, CompositionTest, testing::Values(true, false),
                          [](const auto& painter) { return painter.param ? "Memory" : "Card"; });
 
