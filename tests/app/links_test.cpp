@@ -282,6 +282,15 @@ TEST_F(Links, ALiveStreamGoesOnWhenItsServerIsBackAndEndsWhenThatStaysAway) {
     EXPECT_LT(requests, 40);
 }
 
+TEST_F(Links, ALiveStreamEndsAlsoWhereAFilterReadsIt) {
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", player.folder / "part.ts"});
+    player.write("live.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\npart.ts\n");
+    auto mpv = start({"av://lavfi:movie=live.m3u8"});
+    mpv.wait_for("playback-restart");
+    std::filesystem::remove(player.folder / "live.m3u8");
+    EXPECT_TRUE(eventually([&] { return mpv.command({"expand-text", "${eof-reached}"}).text() == "yes"; }));
+}
+
 TEST_F(Links, AChannelGoesOnWhenItsServerWasAwayButNoSongIsHeardTwice) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "anoisesrc=d=2", player.folder / "song.mp3"});
     for (const std::string time : {"100", "102"})

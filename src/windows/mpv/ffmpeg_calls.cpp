@@ -44,10 +44,10 @@ int read_live(AVFormatContext* context, AVPacket* packet) {
         return code;
     });
     is_refused = false;
-    const auto& [must_stop, mpv] = context->interrupt_callback;
+    const auto& [must_stop, mpv] = context->interrupt_callback;  // none where a filter reads, such as "movie"
     const platform::Deadline limit = 20s;
     int code = media::read_frame(context, packet);
-    while (code < 0 && is_refused && !limit.passed() && !must_stop(mpv)) {
+    while (code < 0 && is_refused && must_stop && !limit.passed() && !must_stop(mpv)) {
         for (const platform::Deadline pause = 2s; !pause.passed() && !must_stop(mpv);)
             std::this_thread::sleep_for(100ms);
         code = media::read_frame(context, packet);
