@@ -145,6 +145,7 @@ const noFilm = {
     hasEnded: true,  // mpv has left it …
     end: undefined,  // … for this reason
     size: undefined,  // of its file, as it opened
+    source: undefined,  // what mpv reads: of a web video the links that yt-dlp has found
     second: undefined,  // its "time-pos", as mpv has told it last
     place: undefined,  // how far the viewer has come in it …
     lastPlace: undefined,  // … which stands here once a jump was taken back to there
@@ -161,7 +162,7 @@ const noFilm = {
     pictured: undefined,  // the place of the last picture, in a film whose sound is a link of its own …
     reached: undefined,  // … how far mpv has read that …
     waits: [],  // … and how far whenever its server sent nothing for a while
-    jump: undefined,  // in a link, until it has come there: { place, wasPaused }
+    jump: undefined,  // in a link, until it has come there: { place, left, wasPaused }
     isRefused: false,  // its server has refused such a jump, and it is not yet known why
     repeated: undefined,  // the place of the last such jump that was made once more
 };
@@ -696,7 +697,7 @@ function lookAhead(nextPause = 500) {
     film.breaksOff = breaks;
     if (!plays || film.isRefused || performance.now() - lastJump < nextLookAfterJump) return;
     [film.place, film.jump] = [place, undefined];
-    if (breaks && breaks !== endsEarly && isByYtdlp() && (isPaused() || renewLinks(place))) return;
+    if (breaks && breaks !== endsEarly && isByYtdlp(film) && (isPaused() || renewLinks(place))) return;
     const hasGoneBack = place > 5 && place < film.returnedTo - 1;  // at the beginning mpv has perhaps yet to go there
     if (hasGoneBack) film.returnedTo = undefined;
 }
@@ -727,7 +728,7 @@ function stayAtEnd(isBreak) {
 // For torrents followDownload does.
 const reportBreak = (address) => playingTorrent || report(`${address} ${film.breaksOff}`);
 
-const isByYtdlp = () => property("stream-open-filename") !== film.address;
+const isByYtdlp = ({ address, source = address }) => source !== address;
 const isPaused = () => property("pause", "flag") !== false;
 
 let renewedFilm = "";  // the last one that was opened anew for this:
@@ -842,8 +843,9 @@ function noteJump() {
     const place = property("time-pos", "double");
     // Once a jump has led to nothing, mpv counts that of a key from the end.
     const isFromEnd = place > film.jump?.place && /\bseek +-/.test(bindingOf(lastKeys.at(-1) ?? "").cmd);
-    if (isFromEnd || !(place < property("duration", "double") - 1)) return;
-    film.jump = { place: Math.max(0, place), wasPaused };  // mpv takes a place before 0 for one before the end
+    const left = property("duration", "double") - place;
+    if (isFromEnd || !(left > 1)) return;
+    film.jump = { place: Math.max(0, place), left, wasPaused };  // mpv takes a place before 0 for one before the end
     isAtEnd = false;  // if it is back there at once, mpv does not tell
 }
 
@@ -874,22 +876,20 @@ const isLinkGood = (source) =>
     mpv.thumbGet(source.replace(/^edl:.*;%\d+%/, ""), 0, true).then(() => true, () => false);
 
 // Whether a web video's links lead nowhere any more, and new ones may be had.
-const hasExpired = async (address) => isByYtdlp() && await isPageThere(address) &&
-    !(await isLinkGood(property("stream-open-filename") ?? ""));
+const hasExpired = async (own) => isByYtdlp(own) && await isPageThere(own.address) && !(await isLinkGood(own.source));
 
 // Where a server refuses a jump, mpv may read on from where it was. So if a web video's links have expired, it is opened
 // anew where the viewer's last jump leads; if its server only fails, it jumps there once more. What was refused may also
 // be a preview, subtitles or one part of an HLS film; then mpv comes to the place, or a keyframe or part beside it.
-async function followRefusal({ error }) {
+async function followRefusal({ error }) {  // mpv may have gone on to the next film by now
     const own = film;
-    if (!own.jump || own.isRefused || own.jump.place === own.repeated || !isByYtdlp()) return;
+    if (!own.jump || own.isRefused || own.jump.place === own.repeated || !isByYtdlp(own)) return;
     own.isRefused = true;
-    const duration = property("duration", "double");
     await sleep(1000);  // some servers refuse all for a moment
     const isElsewhere = property("seeking", "flag") || Math.abs(property("time-pos", "double") - own.jump.place) > 10;
-    const isOver = isElsewhere && /error 4(0[0-4]|10)/.test(error) && await hasExpired(own.address);
+    const isOver = isElsewhere && /error 4(0[0-4]|10)/.test(error) && await hasExpired(own);
     own.isRefused = false;
-    if (own.end === "eof" && duration - own.jump.place > littleLeft) return returnFromNext(own);
+    if (own.end === "eof" && own.jump.left > littleLeft) return returnFromNext(own);
     if (!isElsewhere || own !== film || property("eof-reached", "flag")) return;  // returnFromJump goes on
     own.repeated = own.jump.place;
     if (isOver) renewLinks(own.repeated);
@@ -932,7 +932,7 @@ async function returnFromJump() {
     if (!staysInside && (!isIdle || !isFilm())) return;
     const next = placeBehindJump(place);
     [own.place, own.lastPlace] = [undefined, place];  // should nothing come there, either, this is the end
-    const mayRenew = own.jump && !isRenewedAt(next) && await hasExpired(own.address);
+    const mayRenew = own.jump && !isRenewedAt(next) && await hasExpired(own);
     if (own !== film || own.place !== undefined) return;  // the viewer has gone on meanwhile
     if (mayRenew && renewLinks(next)) {
         interruptedJump = own.jump;
@@ -2014,6 +2014,7 @@ const onEvent = {
             returnToPlace();
         }
         film.size = property("file-size", "int64");
+        film.source = property("stream-open-filename") ?? film.address;
         playOneQuality();
         if (film.restartedFrom) playFromBeginning();
         if (film.jump && film.address === renewedFilm) tell("seek", film.jump.place, "absolute+exact");
