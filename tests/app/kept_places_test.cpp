@@ -734,6 +734,11 @@ TEST_F(KeptPlaces, KeepsThePlaceInAFilmThatIsBeingClosedWhenAnotherFollowsOrTheP
     test::make_film(share + "/long.mkv", "20");
     player.write("data/config/mpv.conf",
                  "idle=yes\nsave-position-on-quit=yes\nwatch-later-directory=~~/places\n");
+    // As on a busy machine, where mpv quits only when the player has stopped listening to it.
+    player.write("data/mpv-home/scripts/late.lua", R"(
+        mp.add_forced_key_binding("CLOSE_WIN", "late", function()
+            mp.add_timeout(0.2, function() mp.command("quit") end)
+        end))");
     test::SilentDisk disk(share);
     struct {
         double time;
@@ -747,10 +752,11 @@ TEST_F(KeptPlaces, KeepsThePlaceInAFilmThatIsBeingClosedWhenAnotherFollowsOrTheP
             mpv.set("keep-open", false);
             mpv.set("pause", true);
             mpv.set("end", end);
-            for (const double place : {2.0, time}) {
-                mpv.command({"seek", place, "absolute+exact"});
-                mpv.wait_for("playback-restart");
-            }
+            mpv.command({"seek", time, "absolute+exact"});
+            ASSERT_TRUE(eventually([&] {
+                return std::abs(mpv.number("time-pos") - time) < 0.1 &&
+                       mpv.property("seeking") == Json(false);
+            }));
             disk.fall_silent();
             const JsonArray open_next{"loadfile", (player.folder / "film.mkv").native()};
             if (is_seen_to_its_end) {
@@ -769,6 +775,7 @@ TEST_F(KeptPlaces, KeepsThePlaceInAFilmThatIsBeingClosedWhenAnotherFollowsOrTheP
             };
             if (player_ends_first) {
                 running->process.ask_to_end();
+                std::this_thread::sleep_for(std::chrono::milliseconds(500));  // mpv quits meanwhile
                 EXPECT_TRUE(eventually(is_right));
             }
             disk.answer();

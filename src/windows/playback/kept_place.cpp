@@ -213,11 +213,12 @@ std::optional<double> KeptPlace::missing_time() {
 }
 
 void KeptPlace::leave_last_film() {
-    if (film_.places) film_.places->close(missing_time());
+    film_.time = missing_time();
+    close_left_film();
 }
 
 void KeptPlace::close_left_film() const {
-    if (film_.places) film_.places->close();
+    if (film_.places) film_.places->close(film_.time);
 }
 
 }  // namespace qv::windows

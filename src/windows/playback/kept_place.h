@@ -74,7 +74,8 @@ public:
     void leave_last_film();
     // Right before mpv is destroyed, as such a key may have changed how the place is named. Asks mpv.
     void note_names() const;
-    // When mpv has gone, perhaps hours later: takes care of what it has kept until then.
+    // Takes care of what mpv has kept until then: once it has obeyed all who had it quit, and again when it
+    // has gone, perhaps hours later.
     void close_left_film() const;
 
     // mpv tells of its option "ignore-path-in-watch-later-config" under `place_name_observer`: a key may
