@@ -79,7 +79,7 @@ struct MpvCore {
         mpv->lib().mpv_wait_async_requests(mpv->handle());
         mpv->lib().mpv_set_property_string(mpv->handle(), "save-position-on-quit", "no");
         kept_place.note_names();
-        kept_place.close_left_film();  // the player may end before mpv has
+        kept_place.add_missing_time();  // the player may end before mpv has
         mpv.reset();
         kept_place.close_left_film();
         --count;

@@ -217,6 +217,10 @@ void KeptPlace::leave_last_film() {
     close_left_film();
 }
 
+void KeptPlace::add_missing_time() const {
+    if (film_.time) close_left_film();
+}
+
 void KeptPlace::close_left_film() const {
     if (film_.places) film_.places->close(film_.time);
 }

@@ -69,13 +69,14 @@ public:
     // For "on_after_end_file": from here on mpv keeps no place in the film. Asks mpv.
     void end_film();
 
-    // A core that ends, perhaps with a film, calls these three in their order. First when its thread
+    // A core that ends, perhaps with a film, calls these four in their order. First when its thread
     // "mpv-events" ends: mpv may still hang, or obey a key of the viewer's that keeps the place.
     void leave_last_film();
     // Right before mpv is destroyed, as such a key may have changed how the place is named. Asks mpv.
     void note_names() const;
-    // Takes care of what mpv has kept until then: once it has obeyed all who had it quit, and again when it
-    // has gone, perhaps hours later.
+    // Then, as mpv may have kept the place once more while it was told to quit.
+    void add_missing_time() const;
+    // When mpv has gone, perhaps hours later: takes care of what it has kept until then.
     void close_left_film() const;
 
     // mpv tells of its option "ignore-path-in-watch-later-config" under `place_name_observer`: a key may
