@@ -77,14 +77,15 @@ Result<> start_new_torrent(const SessionCore& core, TorrentHandle& torrent, Deco
 void find_further_peers(const PeerFinder& finder, TorrentHandle& torrent,
                         const std::vector<std::string>& trackers) {
     const std::vector<std::string> added = torrent.update_trackers(trackers);
-    const bool is_private = torrent.info().is_private;
     const TorrentStatsSnapshot stats = torrent.torrent_stats_snapshot();
-    if (!stats.live) return;
-    const bool is_worthwhile =
-        !stats.finished && (stats.live->age > shortest_search || (is_private && !added.empty()));
-    if (stats.live->peer_counts.live == 0 && is_worthwhile) {
+    const bool is_checking = stats.state == TorrentStateKind::initializing && !stats.initializing_paused;
+    if (!stats.live && !is_checking) return;
+    const bool is_private = torrent.info().is_private;
+    const bool has_moved = is_private && !added.empty();
+    const bool lacks_peers = stats.live && !stats.finished && stats.live->peer_counts.live == 0;
+    const bool is_worthwhile = has_moved || (stats.live && stats.live->age > shortest_search);
+    if (is_worthwhile && (lacks_peers || is_checking)) {
         // BEP 27: peers of a private torrent's former tracker are not taken along to the next one.
-        const bool has_moved = is_private && !added.empty();
         torrent.search_anew(finder.peer_source_for_torrent(torrent),
                             has_moved ? TorrentHandle::KnownPeers::forget : TorrentHandle::KnownPeers::keep);
     } else if (!is_private) {

@@ -139,6 +139,7 @@ Result<> TorrentHandle::pause_torrent() {
     if (auto* initializing = std::get_if<InitializingTorrent>(&state_)) {
         initializing->progress->pause_requested = true;
         initializing->peers.reset();
+        initializing->further_peers.clear();
         return {};
     }
     pause_live_locked();
@@ -149,9 +150,14 @@ Result<> TorrentHandle::pause_torrent() {
 
 void TorrentHandle::search_anew(std::optional<PeerSource> peers, KnownPeers known) {
     const std::scoped_lock handover(handover_mutex_);
-    const auto former = live();
-    if (!former) return;
     std::unique_lock lock(mutex_);
+    if (auto* initializing = std::get_if<InitializingTorrent>(&state_)) {
+        if (!paused_) initializing->peers = std::move(peers);
+        return;
+    }
+    const auto* running = std::get_if<RunningTorrent>(&state_);
+    if (running == nullptr) return;
+    const auto former = running->live;
     pause_live_locked();
     lock.unlock();
     take_paused_storage();
@@ -280,8 +286,12 @@ Result<> TorrentHandle::finish_check(Result<ChunkTracker> checked) {
     initializing->check_running = false;
     if (checked) {
         auto peers = std::move(initializing->peers);
+        auto further_peers = std::move(initializing->further_peers);
         set_state_locked(PausedTorrent{*std::move(checked), initializing->storage});
-        if (!paused_) go_live_locked(std::move(peers));
+        if (paused_) return {};
+        go_live_locked(std::move(peers));
+        for (PeerSource& source : further_peers)
+            start_external_peer_adder(std::get<RunningTorrent>(state_).live, std::move(source));
     } else if (initializing->progress->pause_requested) {
         platform::log_debug(state_log_target, "initial check paused");
     } else if (checked.error().kind() == ErrorKind::cancelled) {
@@ -425,8 +435,13 @@ Result<AdmissionOutcome> TorrentHandle::admit_incoming_peer(IncomingPeerHandover
     return engine::admit_incoming_peer(torrent, std::move(handover));
 }
 
-void TorrentHandle::add_peers(PeerSource peers) const {
-    if (const auto torrent = live()) start_external_peer_adder(torrent, std::move(peers));
+void TorrentHandle::add_peers(PeerSource peers) {
+    const std::scoped_lock lock(mutex_);
+    if (const auto* running = std::get_if<RunningTorrent>(&state_)) {
+        start_external_peer_adder(running->live, std::move(peers));
+    } else if (auto* initializing = std::get_if<InitializingTorrent>(&state_); initializing && !paused_) {
+        initializing->further_peers.push_back(std::move(peers));
+    }
 }
 
 }  // namespace qv::engine

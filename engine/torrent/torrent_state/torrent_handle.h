@@ -67,7 +67,8 @@ public:
     Result<> start_torrent(std::optional<PeerSource> peers, bool start_paused);
     // Ends all connections, or stops the check. Waits only for reads and writes that have begun.
     Result<> pause_torrent();
-    // Drops a live torrent's connections and searches, and begins anew with `peers`. Others see no pause.
+    // Drops a live torrent's connections and searches, and begins anew with `peers`. Others see no pause. One
+    // that is being checked begins with them.
     enum class KnownPeers { keep, forget };
     void search_anew(std::optional<PeerSource> peers, KnownPeers known);
     // For the next search: further ones of a public torrent, or all of a private one. Returns those that are
@@ -99,7 +100,7 @@ public:
     // Takes over an accepted connection, or closes it. Fails only when the torrent is not live.
     Result<AdmissionOutcome> admit_incoming_peer(IncomingPeerHandover handover);
     // Until the next pause, besides those that it was started with.
-    void add_peers(PeerSource peers) const;
+    void add_peers(PeerSource peers);
 
 private:
     struct InitializingTorrent {
@@ -108,6 +109,7 @@ private:
         std::shared_ptr<CheckProgress> progress;
         bool check_running = false;
         std::optional<PeerSource> peers;  // of the latest start
+        std::vector<PeerSource> further_peers;
     };
     struct PausedTorrent {
         ChunkTracker chunk_tracker;
