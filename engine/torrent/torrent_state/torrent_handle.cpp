@@ -138,8 +138,7 @@ Result<> TorrentHandle::pause_torrent() {
     paused_ = true;
     if (auto* initializing = std::get_if<InitializingTorrent>(&state_)) {
         initializing->progress->pause_requested = true;
-        initializing->peers.reset();
-        initializing->further_peers.clear();
+        initializing->peers.clear();
         return {};
     }
     pause_live_locked();
@@ -152,7 +151,8 @@ void TorrentHandle::search_anew(std::optional<PeerSource> peers, KnownPeers know
     const std::scoped_lock handover(handover_mutex_);
     std::unique_lock lock(mutex_);
     if (auto* initializing = std::get_if<InitializingTorrent>(&state_)) {
-        if (!paused_) initializing->peers = std::move(peers);
+        initializing->peers.clear();
+        if (peers && !paused_) initializing->peers.push_back(*std::move(peers));
         return;
     }
     const auto* running = std::get_if<RunningTorrent>(&state_);
@@ -254,7 +254,10 @@ void TorrentHandle::take_paused_storage() {
 void TorrentHandle::start_check_locked(std::optional<PeerSource> peers) {
     auto& initializing = std::get<InitializingTorrent>(state_);
     initializing.progress->pause_requested = false;
-    if (peers) initializing.peers = std::move(peers);
+    if (peers) {
+        initializing.peers.clear();
+        initializing.peers.push_back(*std::move(peers));
+    }
     if (!initializing.check_running) spawn_check_locked();
 }
 
@@ -286,11 +289,10 @@ Result<> TorrentHandle::finish_check(Result<ChunkTracker> checked) {
     initializing->check_running = false;
     if (checked) {
         auto peers = std::move(initializing->peers);
-        auto further_peers = std::move(initializing->further_peers);
         set_state_locked(PausedTorrent{*std::move(checked), initializing->storage});
         if (paused_) return {};
-        go_live_locked(std::move(peers));
-        for (PeerSource& source : further_peers)
+        go_live_locked(std::nullopt);
+        for (PeerSource& source : peers)
             start_external_peer_adder(std::get<RunningTorrent>(state_).live, std::move(source));
     } else if (initializing->progress->pause_requested) {
         platform::log_debug(state_log_target, "initial check paused");
@@ -440,7 +442,7 @@ void TorrentHandle::add_peers(PeerSource peers) {
     if (const auto* running = std::get_if<RunningTorrent>(&state_)) {
         start_external_peer_adder(running->live, std::move(peers));
     } else if (auto* initializing = std::get_if<InitializingTorrent>(&state_); initializing && !paused_) {
-        initializing->further_peers.push_back(std::move(peers));
+        initializing->peers.push_back(std::move(peers));
     }
 }
 

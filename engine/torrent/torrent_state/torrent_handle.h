@@ -108,8 +108,7 @@ private:
         bool discard_stored_bitfield = false;
         std::shared_ptr<CheckProgress> progress;
         bool check_running = false;
-        std::optional<PeerSource> peers;  // of the latest start
-        std::vector<PeerSource> further_peers;
+        std::vector<PeerSource> peers;  // of the latest start, and those added since
     };
     struct PausedTorrent {
         ChunkTracker chunk_tracker;

@@ -330,19 +330,43 @@ TEST_F(SessionTest, AddsPausesAndDeletesAtTheSameTimeLeaveTheStoreTrue) {
 // Its torrents cannot be paused until `answer` is set.
 class SilentDiskFactory final : public StorageFactory {
 public:
-    explicit SilentDiskFactory(std::shared_future<void> answer)
-        : wait_(std::make_shared<test::TakeHook>([answer] { answer.wait(); })) {}
+    explicit SilentDiskFactory(std::shared_future<void> answer, test::ReadHook before_read = nullptr)
+        : before_read_(std::make_shared<test::ReadHook>(std::move(before_read))),
+          wait_(std::make_shared<test::TakeHook>([answer] { answer.wait(); })) {}
 
     std::shared_ptr<TorrentStorage> create(std::filesystem::path folder) const override {
-        return std::make_shared<test::HookedStorage>(files_.create(std::move(folder)),
-                                                     std::make_shared<test::ReadHook>(), wait_);
+        return std::make_shared<test::HookedStorage>(files_.create(std::move(folder)), before_read_, wait_);
     }
     bool is_filesystem_storage() const override { return true; }
 
 private:
     const FilesystemStorageFactory files_;
+    const std::shared_ptr<test::ReadHook> before_read_;
     const std::shared_ptr<test::TakeHook> wait_;
 };
+
+TEST_F(SessionTest, TheTrackerOfAnotherLinkIsAskedDuringTheCheckAlready) {
+    for (const bool is_private : {false, true}) {
+        SCOPED_TRACE(is_private);
+        const test::Tracker former;
+        const test::Tracker later;
+        const auto file_with = [&](const test::Tracker& tracker) {
+            return TestTorrent({.trackers = {tracker.udp_url()}, .is_private = is_private}).torrent_bytes;
+        };
+        std::promise<void> answer;
+        const std::shared_future<void> answered = answer.get_future().share();
+        const auto disk = std::make_shared<SilentDiskFactory>(answered, [answered] {
+            answered.wait();
+            return Result<>();
+        });
+        const auto session = start_session(folder.path());
+        add_torrent(*session, file_with(former), {.allow_overwrite = true, .storage = disk});
+        const auto torrent = add_torrent(*session, file_with(later));
+        EXPECT_TRUE(eventually([&] { return !later.announces().empty(); }));
+        EXPECT_EQ(torrent->state(), TorrentStateKind::initializing);
+        answer.set_value();
+    }
+}
 
 TEST_F(SessionTest, ATorrentOnASilentDiskHoldsUpNoOtherNorTheEnd) {
     std::promise<void> answer;

@@ -183,6 +183,32 @@ TEST_F(Lifecycle, GoesLiveWithItsPeersWhenResumedDuringAPausedStart) {
     EXPECT_EQ(reads, 1 + piece_count) << "one check of the empty file, and each piece once";
 }
 
+TEST_F(Lifecycle, GoesLiveWithThePeersThatWereAddedDuringTheCheck) {
+    create(film);
+    at_read[1] = [&] {
+        PeerSource peers(net::Queue<Endpoint>().receiver);
+        peers.add_known(std::vector{test::peer_address});
+        torrent->add_peers(std::move(peers));
+    };
+    start();
+    answer_as_seeder();
+    EXPECT_TRUE(completes_within(5s));
+}
+
+// Its own search asks the trackers of all links.
+TEST_F(Lifecycle, AStartDuringTheCheckEndsAllFormerSearches) {
+    create(film);
+    net::Queue<Endpoint> added;
+    net::Queue<Endpoint> started;
+    at_read[1] = [&] {
+        torrent->add_peers(PeerSource(std::move(added.receiver)));
+        EXPECT_OK(torrent->start_torrent(PeerSource(std::move(started.receiver)), false));
+    };
+    start();
+    EXPECT_TRUE(added.sender.is_closed());
+    EXPECT_FALSE(started.sender.is_closed());
+}
+
 TEST_F(Lifecycle, KeepsItsPiecesOverAPause) {
     create(film);
     start();
