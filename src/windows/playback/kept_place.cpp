@@ -214,15 +214,15 @@ std::optional<double> KeptPlace::missing_time() {
 
 void KeptPlace::leave_last_film() {
     film_.time = missing_time();
-    close_left_film();
+    if (film_.places) film_.places->close(film_.time);
 }
 
 void KeptPlace::add_missing_time() const {
-    if (film_.time) close_left_film();
+    if (film_.places && film_.time) film_.places->close(film_.time);
 }
 
 void KeptPlace::close_left_film() const {
-    if (film_.places) film_.places->close(film_.time);
+    if (film_.places) film_.places->close();
 }
 
 }  // namespace qv::windows
