@@ -154,6 +154,7 @@ const noFilm = {
     restartedFrom: undefined,  // where it had gone on from, if nothing lay behind that and it was begun anew
     breaksOff: "",  // what there is to say if it ends here, too early
     hasJumped: false,  // it ends behind a jump
+    isLost: false,  // its disk gave nothing of it any more when it did
     hasStopped: false,  // its torrent's download has, before the film was complete
     keepOpen: null,  // the viewer's "keep-open", while it is to stay where it breaks off
     hasStayed: false,  // it did
@@ -955,8 +956,12 @@ function endsBehindJump() {
     if (!isFarAhead || !hasJumpedPastPictures()) return false;
     const readsNothing = property("stream-pos", "int64") === null;  // some whole films end with a single picture
     const { idle, "reader-pts": lastKeyframe = idle && readsNothing ? 0 : duration } = cacheState();
-    return haveLinks([film.address]) || duration - lastKeyframe > littleLeft;
+    return film.isLost || haveLinks([film.address]) || duration - lastKeyframe > littleLeft;
 }
+
+// Whether a file can no longer be read. Of a silent film whose pictures are all keyframes mpv tells no more then than
+// behind a jump past its end.
+const isLost = (path) => mpv.releaseHash(path).then(() => false, ({ message }) => message.includes("(os error "));
 
 let isHeld = false;  // by the viewer, or by pauseUnheard: mpv pauses at an end itself
 
@@ -976,6 +981,8 @@ function reportFalseEnd() {
     const path = property("path");
     const isRefused = isJumpRefused();
     const isBehindJump = isRefused || property("stream-pos", "int64") === null;
+    const own = film;
+    if (isBehindJump) isLost(own.address).then((isSo) => (own.isLost = isSo));
     if (isBehindJump && (reopenFromEnd(path) || (isAnother() && restartFromEnd()))) return;
     if (isBehindJump) returnFromJump();
     if (hasBegun()) {
@@ -1920,8 +1927,7 @@ function handOnWheel(event) {
 
 // To be called when the next one cannot be opened, either. If the file is still there, the jump led past its end.
 async function keepPlaceOfSkipped(own) {
-    const isThere = await mpv.releaseHash(own.address).then(() => true, () => false);
-    if (isThere || skipped !== own) return;
+    if (!(await isLost(own.address)) || skipped !== own) return;
     leftAt.set(own.address, own.place);
     [seenFilm, brokenOff] = [own, own.address];
 }

@@ -547,7 +547,10 @@ TEST_F(KeptPlaces, OwnInterfaceGoesOnWithASeriesWhoseDiskWasAwayDuringAJumpOrASt
         mpv.command({"seek", 100, "absolute"});
         ASSERT_TRUE(plays_within(mpv, 102, 110));
         mpv.set("pause", true);
-        for (const std::string& episode : episodes) std::filesystem::resize_file(player.folder / episode, 0);
+        for (const std::string& episode : episodes) {
+            std::filesystem::resize_file(player.folder / episode, 0);
+            std::filesystem::remove(player.folder / episode);
+        }
         test::shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key " + key);
         ASSERT_TRUE(eventually([&] { return mpv.property("idle-active") == Json(true); }));
         std::this_thread::sleep_for(std::chrono::seconds(1));  // the viewer reads why
@@ -580,27 +583,32 @@ TEST_F(KeptPlaces, OwnInterfaceBeginsAnEpisodeAnewThatAJumpEndedBeforeOneThatCan
 TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceBeforeAJumpToWhatTheDiskNoLongerGives) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-f", "lavfi", "-i", "sine=d=300",
                       "-c:v", "mpeg4", "-q:v", "2", player.folder / "whole.mkv"});
+    test::run_ffmpeg({"-i", player.folder / "whole.mkv", "-an", "-c:v", "mjpeg", player.folder / "mute.mkv"});
     enum Way { leaves_at_once, reads_why, knew_it };
-    for (const Way way : {leaves_at_once, reads_why, knew_it}) {
-        std::filesystem::copy_file(player.folder / "whole.mkv", player.folder / "film.mkv",
+    const std::pair<std::string, Way> cases[] = {{"whole.mkv", leaves_at_once},
+                                                 {"whole.mkv", reads_why},
+                                                 {"whole.mkv", knew_it},
+                                                 {"mute.mkv", leaves_at_once}};
+    for (const auto& [whole, way] : cases) {
+        std::filesystem::copy_file(player.folder / whole, player.folder / "film.mkv",
                                    std::filesystem::copy_options::overwrite_existing);
         test::MpvRemote mpv = start({"film.mkv"});
         ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
         mpv.command({"seek", 100, "absolute"});
         ASSERT_TRUE(plays_within(mpv, 102, 110));
         std::filesystem::resize_file(player.folder / "film.mkv", 0);  // as if it had been unplugged
+        std::filesystem::remove(player.folder / "film.mkv");
         const auto is_said = [&](const char* text) {
             return eventually([&] { return player.text_of("errors").contains(text); });
         };
         EXPECT_TRUE(way != knew_it || is_said("film.mkv ends here, before"));
-        mpv.command({"seek", 5});
+        mpv.command({"seek", 10});
         EXPECT_TRUE(way == leaves_at_once ? eventually([&] { return mpv.property("pause") == Json(true); })
                                           : is_said("film.mkv cannot go on there: its disk"));
         quit_with_capital_q();
-        std::filesystem::copy_file(player.folder / "whole.mkv", player.folder / "film.mkv",
-                                   std::filesystem::copy_options::overwrite_existing);
+        std::filesystem::copy_file(player.folder / whole, player.folder / "film.mkv");
         mpv = start({"film.mkv"});
-        EXPECT_TRUE(plays_within(mpv, 100, 120));
+        EXPECT_TRUE(plays_within(mpv, 100, 120)) << whole << way;
         quit_with_capital_q();
         std::filesystem::remove_all(player.folder / "data/mpv-home/watch_later");
     }
