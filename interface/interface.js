@@ -1163,7 +1163,7 @@ function reopenFromBeginning() {
 // as nothing is left there, mpv would show that alone.
 function reopenFromEnd(path) {
     const start = startOf(film);
-    const hasPlayed = Math.abs(film.place - start) > 1 || !(start > 0);
+    const hasPlayed = Math.abs((film.second ?? start) - start) > 1 || !(start > 0);  // or the viewer has jumped there
     if (!isInParts() || hasPlayed || !mayBeWhole() || reopenedFilm === path) return false;
     [reopenedFilm, reopenedFrom] = [path, start];
     keepFormerPlace(start);

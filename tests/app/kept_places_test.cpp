@@ -432,19 +432,22 @@ TEST_F(KeptPlaces, OwnInterfaceSeesAnHlsFilmOnTheDiskToItsEndOrToWhatIsMissing) 
     const auto has_ended = [](test::MpvRemote& mpv) {
         return eventually([&] { return mpv.property("eof-reached") == Json(true); });
     };
-    leave_at(53);
-    quit_with_capital_q();
-    test::MpvRemote mpv = start({"film.m3u8"});
-    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    ASSERT_TRUE(has_ended(mpv));
-    std::this_thread::sleep_for(std::chrono::milliseconds(1500));  // the interface looks at what has ended
-    EXPECT_GT(mpv.number("time-pos"), 56);
-    EXPECT_FALSE(player.text_of("errors").contains("film.m3u8"));
-    quit_with_capital_q();
+    for (const int place : {20, 53}) {
+        leave_at(place);
+        quit_with_capital_q();
+        test::MpvRemote mpv = start({"film.m3u8"});
+        ASSERT_TRUE(plays_within(mpv, place, 57));
+        if (place == 20) mpv.command({"seek", 57, "absolute+exact"});
+        ASSERT_TRUE(has_ended(mpv));
+        std::this_thread::sleep_for(std::chrono::milliseconds(1500));  // the interface looks at the end
+        EXPECT_GT(mpv.number("time-pos"), 56) << place;
+        EXPECT_FALSE(player.text_of("errors").contains("film.m3u8"));
+        quit_with_capital_q();
+    }
 
     const std::string last_parts = player.text_of("film4.ts");  // it is still being copied
     for (const char* part : {"film4.ts", "film5.ts"}) std::filesystem::remove(player.folder / part);
-    mpv = leave_at(38);
+    test::MpvRemote mpv = leave_at(38);
     ASSERT_TRUE(has_ended(mpv));
     EXPECT_TRUE(eventually([&] { return player.text_of("errors").contains("film.m3u8 ends here, before"); }));
     quit_with_capital_q();
