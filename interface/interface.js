@@ -1065,8 +1065,8 @@ const hasSeenAll = () => isAtEnd && !(placeAfter() in playlist) && !film.breaksO
 const mayLackMore = () => (isBook() || (haveLinks([film.address]) && property("stream-pos", "int64") === null)) &&
     (property("time-pos", "double") ?? Infinity) < 0.9 * property("duration", "double");
 
-// Of a recording or download that has grown since it was opened, the rest may be yet to come. Other kinds of files say
-// how long they will be.
+// Of a recording or download that has grown since it was opened, the rest may be yet to come. Nothing tells one that has
+// not from a whole film. Other kinds of files say how long they will be.
 const isArriving = () =>
     /^(mpegts|flv)$/.test(property("file-format")) && property("file-size", "int64") > film.size;
 
