@@ -1400,7 +1400,8 @@ function leaveIfAsked(key) {
     if (hang && /playlist-prev/.test(command) && placeBefore() in playlist) wanted = placeBefore();
     if (hang && full && /\bfullscreen\b/.test(command)) lasting.fullscreen = false;
     if (!isQuit(command) || mayDoElse) return false;
-    if (quits) return true;  // mpv may still be closing the film, and would keep its place again, without a time
+    // mpv is still closing the film, and would keep its place again, without a time.
+    if (quits && property("playback-abort", "flag")) return true;
     quits = true;
     noteEnd();
     keepFormerPlace();

@@ -36,6 +36,7 @@ using testing::HasSubstr;
 
 TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) {
     test::make_film(player.folder / "long.mkv", "120");
+    player.write("data/mpv-home/input.conf", "x quit now\n");  // mpv rejects it
     for (const int place : {0, 60}) {
         test::MpvRemote mpv = start({"long.mkv"});
         ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
@@ -45,6 +46,7 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInTheFilmWhereACapitalQQuits) {
         mpv.command({"seek", 60, "absolute+exact"});
         mpv.set("sub-delay", 2);
         mpv.set("pause", true);
+        shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key x");
         quit_with_capital_q();
     }
     // The player's folder may have been made by the viewer, and others may look into it.
