@@ -232,7 +232,7 @@ void FilmPlaces::close(std::optional<double> time) {
     if (!is_judged) judge();
     lock.lock();
     stage_ = Stage::closed;
-    time_ = time;
+    if (time) time_ = time;  // else an earlier one may still wait for the disk
     const bool has_places = time || was_apart_;
     lock.unlock();
     ask_disk(&FilmPlaces::update_viewers, has_places ? places_disk_patience : places_disk_moment);
