@@ -146,6 +146,7 @@ const noFilm = {
     end: undefined,  // … for this reason
     size: undefined,  // of its file, as it opened
     source: undefined,  // what mpv reads: of a web video the links that yt-dlp has found
+    beganAtEnd: undefined,  // no picture was left of it where it went on
     second: undefined,  // its "time-pos", as mpv has told it last
     place: undefined,  // how far the viewer has come in it …
     lastPlace: undefined,  // … which stands here once a jump was taken back to there
@@ -1163,7 +1164,8 @@ function reopenFromBeginning() {
 // as nothing is left there, mpv would show that alone.
 function reopenFromEnd(path) {
     const start = startOf(film);
-    const hasPlayed = Math.abs((film.second ?? start) - start) > 1 || !(start > 0);  // or the viewer has jumped there
+    const place = film.beganAtEnd ? film.place : film.second;  // mpv may have jumped on by itself
+    const hasPlayed = Math.abs(place - start) > 1 || !(start > 0);
     if (!isInParts() || hasPlayed || !mayBeWhole() || reopenedFilm === path) return false;
     [reopenedFilm, reopenedFrom] = [path, start];
     keepFormerPlace(start);
@@ -2037,6 +2039,7 @@ const onEvent = {
         noteJump();
     },
     "playback-restart"() {
+        film.beganAtEnd ??= isFilm() && property("dwidth") === null;
         followOutput();
         if (mayEndUnheard()) stayAtEnd(true);
     },
