@@ -44,6 +44,9 @@ public:
 
     // Fills the buffer as far as the file goes: fewer bytes mean the end of the file.
     Result<std::size_t> read_at(std::uint64_t offset, std::span<std::uint8_t> buffer) const;
+    // Has the next read of these bytes ask the disk itself, which may have been pulled out since the last
+    // one.
+    void forget_cached(std::uint64_t offset, std::uint64_t length) const;
     // Writes everything or fails; ErrorKind::no_space when the disk is full. Writing beyond the end leaves a
     // hole before it.
     Result<> write_at(std::uint64_t offset, ByteView bytes) const;

@@ -57,6 +57,10 @@ Result<std::size_t> File::read_at(std::uint64_t offset, std::span<std::uint8_t> 
     return done;
 }
 
+void File::forget_cached(std::uint64_t offset, std::uint64_t length) const {
+    ::posix_fadvise(file_.get(), static_cast<off_t>(offset), static_cast<off_t>(length), POSIX_FADV_DONTNEED);
+}
+
 Result<> File::write_at(std::uint64_t offset, ByteView bytes) const {
     std::size_t done = 0;
     while (done < bytes.size()) {

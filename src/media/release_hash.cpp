@@ -11,6 +11,7 @@ constexpr std::size_t block = 64 * 1024;
 // The sum of the block's 64-bit words, least significant byte first.
 Result<std::uint64_t> sum_block(const platform::File& file, std::uint64_t at) {
     Bytes bytes(block);
+    file.forget_cached(at, block);  // interfaces also ask for the hash to learn whether a film can be read
     QV_TRY(const std::size_t count, file.read_at(at, bytes));
     if (count < block) return fail("the file ended early");
     std::uint64_t sum = 0;
