@@ -1914,8 +1914,9 @@ function handOnPointer(event) {
     tell("mouse", event.x, event.y);
     if (event.type === "move") return;
     const name = withModifiers(`MBTN_${buttonNames[event.button]}`, event);
-    if (event.type === "press") noteKey(name);
-    tell(event.type === "press" ? "keydown" : "keyup", name);
+    if (event.type === "release") return tell("keyup", name);
+    readBindings();
+    if (!leaveIfAsked(name)) tell("keydown", name);
 }
 
 function handOnWheel(event) {

@@ -646,13 +646,17 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsNoPlaceInAFilmThatHasEndedHoweverAKeyIsToldT
     player.write("data/config/mpv.conf", "input-conf=" + (player.folder / "input.conf").native() + "\n");
     for (const std::string line :
          {"Q no-osd quit-watch-later", "Q run touch 'more; done'; osd-msg quit_watch_later",
-          "x ignore\nx-Q show-text \"bye; \"; raw async quit-watch-later"}) {
+          "x ignore\nx-Q show-text \"bye; \"; raw async quit-watch-later", "MBTN_MID quit-watch-later"}) {
         player.write("input.conf", line + "\n");
         auto mpv = start({"film.mkv"});
         ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
         ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
-        shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key x");
-        quit_with_capital_q();
+        shell(
+            "xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync "
+            "mousemove --window %1 200 100 key x " +
+            std::string(line.starts_with("MBTN") ? "click 2" : "key Q"));
+        EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
+        shell("xdotool keyup Q");
         EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/watch_later"),
                     testing::IsEmpty())
             << line;
