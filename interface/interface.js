@@ -1915,8 +1915,10 @@ function handOnPointer(event) {
     if (event.type === "move") return;
     const name = withModifiers(`MBTN_${buttonNames[event.button]}`, event);
     if (event.type === "release") return tell("keyup", name);
-    readBindings();
-    if (!leaveIfAsked(name)) tell("keydown", name);
+    // The controller's own buttons count only where it lies.
+    if (isPictureAt(event.y)) bindings = bindings.filter((binding) => !isOfController(binding));
+    // mpv would quit only at the release, which may come after the window has closed.
+    if (!leaveIfAsked(name)) tell(quits ? "keypress" : "keydown", name);
 }
 
 function handOnWheel(event) {

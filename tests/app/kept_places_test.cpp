@@ -653,7 +653,7 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsNoPlaceInAFilmThatHasEndedHoweverAKeyIsToldT
         ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
         shell(
             "xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync "
-            "mousemove --window %1 200 100 key x " +
+            "mousemove --window %1 200 500 sleep 0.5 key x " +  // mpv's controller shows there
             std::string(line.starts_with("MBTN") ? "click 2" : "key Q"));
         EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
         shell("xdotool keyup Q");
@@ -662,6 +662,17 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsNoPlaceInAFilmThatHasEndedHoweverAKeyIsToldT
             << line;
     }
     EXPECT_TRUE(eventually([&] { return player.has("more; done"); }));
+}
+
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceHoweverLongAButtonThatQuitsIsHeld) {
+    test::make_film(player.folder / "long.mkv", "120");
+    player.write("data/mpv-home/input.conf", "MBTN_MID quit-watch-later\n");
+    auto mpv = start({"long.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    shell("xdotool search --sync --onlyvisible --name Quorvane mousemove --window %1 200 100 mousedown 2");
+    EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
+    shell("xdotool mouseup 2");
+    EXPECT_EQ(platform::readable_entries(player.folder / "data/mpv-home/watch_later").size(), 1);
 }
 
 // Whether mpv tells its end there differs from time to time.
