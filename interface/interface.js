@@ -1403,7 +1403,7 @@ function leaveIfAsked(key) {
     if (hang && full && /\bfullscreen\b/.test(command)) lasting.fullscreen = false;
     if (!isQuit(command) || mayDoElse) return false;
     // mpv is still closing the film, and would keep its place again, without a time.
-    if (quits && property("playback-abort", "flag")) return true;
+    if (quits && !film.hasEnded && property("playback-abort", "flag")) return true;
     quits = true;
     noteEnd();
     keepFormerPlace();
