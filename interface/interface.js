@@ -1165,7 +1165,7 @@ function reopenFromBeginning() {
 function reopenFromEnd(path) {
     const start = startOf(film);
     const place = film.beganAtEnd ? film.place : film.second;  // mpv may have jumped on by itself
-    const hasPlayed = Math.abs(place - start) > 1 || !(start > 0);
+    const hasPlayed = place - start > 1 || !(start > 0);
     if (!isInParts() || hasPlayed || !mayBeWhole() || reopenedFilm === path) return false;
     [reopenedFilm, reopenedFrom] = [path, start];
     keepFormerPlace(start);
