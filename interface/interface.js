@@ -155,7 +155,7 @@ const noFilm = {
     restartedFrom: undefined,  // where it had gone on from, if nothing lay behind that and it was begun anew
     breaksOff: "",  // what there is to say if it ends here, too early
     hasJumped: false,  // it ends behind a jump
-    isLost: false,  // its disk gave nothing of it any more when it did
+    isLost: false,  // its file could not be read any more at that end
     hasStopped: false,  // its torrent's download has, before the film was complete
     keepOpen: null,  // the viewer's "keep-open", while it is to stay where it breaks off
     hasStayed: false,  // it did
