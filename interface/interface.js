@@ -1165,7 +1165,7 @@ function reopenFromBeginning() {
 function reopenFromEnd(path) {
     const start = startOf(film);
     const place = film.beganAtEnd ? film.place : film.second;  // mpv may have jumped on by itself
-    const hasPlayed = place - start > 1 || !(start > 0);
+    const hasPlayed = place - start > 1 || film.place < start - 1 || !(start > 0);
     if (!isInParts() || hasPlayed || !mayBeWhole() || reopenedFilm === path) return false;
     [reopenedFilm, reopenedFrom] = [path, start];
     keepFormerPlace(start);
@@ -1915,8 +1915,9 @@ function handOnPointer(event) {
     if (event.type === "move") return;
     const name = withModifiers(`MBTN_${buttonNames[event.button]}`, event);
     if (event.type === "release") return tell("keyup", name);
-    // The controller's own buttons count only where it lies.
-    if (isPictureAt(event.y)) bindings = bindings.filter((binding) => !isOfController(binding));
+    readBindings();
+    // While mpv's controller shows, its buttons seem bound in the whole picture.
+    if (isAtEnd && isPictureAt(event.y)) bindings = bindings.filter((binding) => !isOfController(binding));
     // mpv would quit only at the release, which may come after the window has closed.
     if (!leaveIfAsked(name)) tell(quits ? "keypress" : "keydown", name);
 }
