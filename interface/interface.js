@@ -2019,10 +2019,9 @@ const onProperty = {
 const onEvent = {
     "start-file": beginFilm,
     "load-delayed": ({ error }) => (film.delay = error),
+    "place-behind-end": ({ place }) => (film.startBehindEnd = place),
     "file-loaded"() {
         skipped = undefined;
-        const start = Number(property("start"));  // at once: mpv may be about to leave it for the next one
-        if (start >= (property("duration", "double") ?? Infinity)) film.startBehindEnd = start;
         if (isInList()) {
             nextSubtitles.splice(0).forEach(addSubtitles);
             returnToPlace();

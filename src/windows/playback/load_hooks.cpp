@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "base/json.h"
+#include "base/numbers.h"
 #include "host/module.h"
 #include "platform/log.h"
 #include "platform/threads.h"
@@ -31,10 +32,12 @@ namespace {
 
 using namespace std::chrono_literals;
 
+void tell_interface(const CoreTask& task, JsonObject payload) {
+    if (const auto held = task.lease.hold()) host::emit_module_event("mpv", "event", std::move(payload));
+}
+
 void tell_of_delay(const CoreTask& task, Json reason) {
-    if (const auto held = task.lease.hold())
-        host::emit_module_event("mpv", "event",
-                                JsonObject{{"event", "load-delayed"}, {"error", std::move(reason)}});
+    tell_interface(task, {{"event", "load-delayed"}, {"error", std::move(reason)}});
 }
 
 // mpv would wait for the thread that opens the film (src/library_threads.cpp) and answer nobody meanwhile.
@@ -96,6 +99,15 @@ void wait_for_network(const CoreTask& task) {
 // Only behind the links that yt-dlp finds after this: a web video's page may be refused to all but browsers.
 void wait_for_server(const CoreTask& task) { ask_again(task, "reconnect_on_http_error", "5xx"); }
 
+// A shorter film may have the name of the one whose place was kept. mpv is done with it as soon as it is
+// open, and may have gone on to the next one before the interface could ask.
+void tell_of_place_behind_end(const CoreTask& task) {
+    const auto place = parse_decimal(task.mpv.text("start").value_or(""));
+    const double duration = task.mpv.number("duration");
+    if (place && duration > 0 && *place >= duration)
+        tell_interface(task, {{"event", "place-behind-end"}, {"place", *place}});
+}
+
 bool is_photo(const Mpv& mpv) {
     bool has_image = false;
     for (std::int64_t i = mpv.integer("track-list/count") - 1; i >= 0; --i) {
@@ -141,6 +153,7 @@ void on_preloaded(const CoreTask& task) {
     task.kept_place.judge_open_film();
     task.kept_place.keep_edition();
     task.kept_place.follow_time();
+    tell_of_place_behind_end(task);
     let_viewer_add_links(task.mpv);
     task.kept_force_window.begin_film();
     let_link_end(task.mpv);
