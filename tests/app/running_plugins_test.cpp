@@ -125,6 +125,26 @@ TEST_F(RunningPlugins, ASecretComesBackToItsPluginAlone) {
               "mine null\n");
 }
 
+TEST_F(RunningPlugins, ADamagedStateCostsThemNothingAndBringsNoneBack) {
+    if (rerun_with_keyring()) return;
+    const std::string show = R"js(
+        console.log((await plugins.list()).map(({ id }) => id), await inside("one", "api.storeGet(false, 'key')"),
+                    await inside("one", "api.secretGet('key')"));
+    )js";
+    const std::string shown = "[\"one\"] kept hushed\n";
+    EXPECT_EQ(output_of(R"js(
+        await install("one");
+        await install("two");
+        await inside("one", "api.storeSet(false, 'key', 'kept')");
+        await inside("one", "api.secretSet('key', 'hushed')");
+        await plugins.remove("two");
+    )js" + show),
+              shown);
+    std::filesystem::resize_file(player.folder / "data/plugins/state.json", 100);
+    EXPECT_EQ(output_of(show), shown);
+    EXPECT_EQ(output_of(show), shown);
+}
+
 TEST_F(RunningPlugins, ChangesThatWaitForTheKeyringHoldUpNoExit) {
     // Whoever connects there gets no answer.
     sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};

@@ -1,6 +1,7 @@
 // Where plugins lie, and the locks and the transaction that keep their folders and their state in step.
 //
 //     plugins/state.json      what is installed; writing it is the moment at which a change takes effect
+//     plugins/state.json.copy the same, for when that file is damaged
 //     plugins/ID/             a plugin's files
 //     plugin-data/ID/         its stores
 //

@@ -73,6 +73,8 @@ struct StateFile {
     };
 };
 
+std::filesystem::path copy_of(const std::filesystem::path& file) { return file.native() + ".copy"; }
+
 }  // namespace
 
 bool Record::holds(Permission permission) const { return std::ranges::count(permissions, permission) > 0; }
@@ -105,13 +107,17 @@ Result<State> load_plugins_state(const std::filesystem::path& file, BrokenFile b
     if (!text) return State();
 
     const auto value = parse_json(*text);
-    if (!value && broken == BrokenFile::put_aside) {
-        platform::log_line("[plugins] the state was not readable and begins empty: {}",
+    if (!value) {
+        QV_TRY(State saved, load_plugins_state(copy_of(file), BrokenFile::leave));
+        if (broken == BrokenFile::leave) return saved;
+        platform::log_line("[plugins] the state was not readable and {}: {}",
+                           saved.plugins.empty() ? "begins empty" : "is taken from its copy",
                            value.error().message());
-        QV_TRY(with_context(put_broken_file_aside(file),
+        QV_TRY(with_context(write_file_atomically(file.native() + ".broken", *text),
                             "the plugins' state is broken and could not be put aside"));
+        QV_TRY(serialize_plugins_state(saved, file));
+        return saved;
     }
-    if (!value) return State();
 
     auto state = read_state(*value);
     if (state) return state;
@@ -125,7 +131,12 @@ Result<State> load_plugins_state(const std::filesystem::path& file, BrokenFile b
 }
 
 Result<> serialize_plugins_state(const State& state, const std::filesystem::path& file) {
-    return with_context(write_file_atomically(file, write_state(state)), "saving the plugins' state");
+    const std::string text = write_state(state);
+    // The copy first: it must never bring back what the viewer has withdrawn.
+    for (const auto& path : {copy_of(file), file}) {
+        QV_TRY(with_context(write_file_atomically(path, text), "saving the plugins' state"));
+    }
+    return {};
 }
 
 std::string record_fingerprint(const Record* record) {

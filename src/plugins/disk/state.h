@@ -97,7 +97,9 @@ const Record* find_record(const Records& plugins, const std::string& id);
 Result<State> read_state(const Json& value);
 std::string write_state(const State& state);
 
-// A file that is not JSON at all reads as the empty state. Only the holder of the StateLock may move it.
+// In place of a file that is not JSON at all, its copy is read: plugins without records would lose their
+// stores, cookies and secrets. Only the holder of the StateLock may put the damaged file aside and a whole
+// one in its place.
 enum class BrokenFile { leave, put_aside };
 Result<State> load_plugins_state(const std::filesystem::path& file, BrokenFile broken);
 Result<> serialize_plugins_state(const State& state, const std::filesystem::path& file);

@@ -134,7 +134,8 @@ TEST_F(InstalledPlugins, AnUpdateKeepsGrantsAndDataAndCutsTheOldCopyOff) {
     EXPECT_EQ(failure_of(install(plugin_files("demo", "1.1.0-rc.1"))),
               R"(plugin-failure:{"kind":"older","id":"demo","version":"1.1.0-rc.1","installed":"1.1.0"})");
     EXPECT_THAT(install(plugin_files("demo", "2.0.0")).value().record.origins, ElementsAre());
-    EXPECT_THAT(names_in(folders.plugins), ElementsAre(".state.lock", ".state.turn", "demo", "state.json"));
+    EXPECT_THAT(names_in(folders.plugins),
+                ElementsAre(".state.lock", ".state.turn", "demo", "state.json", "state.json.copy"));
 }
 
 TEST_F(InstalledPlugins, OnlyWhatTheViewerSawIsInstalledOrRun) {
@@ -176,7 +177,8 @@ TEST_F(InstalledPlugins, AFailedWriteOfTheStatePutsTheOldFilesBack) {
                 StartsWith("saving the plugins' state: "));
     EXPECT_THAT(failure_of(install(plugin_files("new"))), StartsWith("saving the plugins' state: "));
     EXPECT_EQ(read_approved_package(folders, "demo").value().manifest.version, "1.0.0");
-    EXPECT_THAT(names_in(folders.plugins), ElementsAre(".state.lock", ".state.turn", "demo", "state.json"));
+    EXPECT_THAT(names_in(folders.plugins),
+                ElementsAre(".state.lock", ".state.turn", "demo", "state.json", "state.json.copy"));
 }
 
 TEST_F(InstalledPlugins, ABrokenStateCostsNoFilesAndALaterOneIsNeverTouched) {
@@ -188,6 +190,7 @@ TEST_F(InstalledPlugins, ABrokenStateCostsNoFilesAndALaterOneIsNeverTouched) {
         EXPECT_EQ(text_of("plugins/state.json"), later);
     }
     write("plugins/state.json", "{");
+    write("plugins/state.json.copy", "{");
     std::vector<std::string> cleared;
     folders.partitions = {[&](const std::string& id) { return cleared.push_back(id), Result<>(); },
                           [] {
@@ -406,7 +409,8 @@ TEST_F(InstalledPlugins, ARemovalThatWaitsForTheKeyringLetsThePlayerClose) {
     waiting.unlock();
     ASSERT_OK(removed.get());
     ASSERT_OK(finish_leaving(folders, "demo"));
-    EXPECT_THAT(names_in(folders.plugins), ElementsAre(".state.lock", ".state.turn", "state.json"));
+    EXPECT_THAT(names_in(folders.plugins),
+                ElementsAre(".state.lock", ".state.turn", "state.json", "state.json.copy"));
 }
 
 TEST_F(InstalledPlugins, ADevelopersFolderRunsAsItIsUntilAFileReplacesIt) {
@@ -558,6 +562,7 @@ TEST_F(InstalledPlugins, AKillLeavesThePluginAsItWasOrAsItShouldBe) {
         ASSERT_OK(finish_leaving(folders, "demo"));
         auto names = names_in(folders.plugins);
         names.erase("state.json");
+        names.erase("state.json.copy");
         if (stage == 0) {
             ASSERT_THAT(names, ElementsAre(".state.lock", ".state.turn"));
             ASSERT_FALSE(platform::path_exists(folders.data / "demo"));
