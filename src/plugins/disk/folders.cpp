@@ -121,6 +121,10 @@ Result<> change_plugins_state(const PluginFolders& folders, const std::function<
 }
 
 void recover_interrupted_changes(const PluginFolders& folders, const State& state) {
+    if (const auto renewed = renew_state_copy(state, folders.state_file()); !renewed) {
+        platform::log_debug("plugins", "the copy of the state is not renewed yet: {}",
+                            renewed.error().message());
+    }
     for (const RemovedEntry& aside : list_removed_entries(folders.plugins)) {
         if (!is_valid_plugin_id(aside.id)) continue;
         const fs::path target = folders.plugins / aside.id;

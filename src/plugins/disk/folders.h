@@ -6,7 +6,8 @@
 //     plugin-data/ID/         its stores
 //
 // Folders move before the state is written, and what they replace is kept aside. Recovery then compares them
-// with the state, and completes or undoes the move: after a failure at once, after a crash at the next lock.
+// and the copy with the state, and completes or undoes the change: after a failure at once, after a crash at
+// the next lock.
 //
 // Everything here blocks, look-ups on the disk and writers also up to 5 s on another player: call it on the
 // blocking pool. Locks are taken in this order: `keyring`, `state`, the files ".state.turn", ".state.lock",

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/digest.h"
+#include "platform/files.h"
 #include "platform/log.h"
 #include "platform/random.h"
 #include "src/plugins/disk/primitives.h"
@@ -137,6 +138,13 @@ Result<> serialize_plugins_state(const State& state, const std::filesystem::path
         QV_TRY(with_context(write_file_atomically(path, text), "saving the plugins' state"));
     }
     return {};
+}
+
+Result<> renew_state_copy(const State& state, const std::filesystem::path& file) {
+    const std::string text = write_state(state);
+    const bool is_needed = platform::path_exists(file);
+    if (!is_needed || read_file_with_retry(copy_of(file)).value_or(std::nullopt) == text) return {};
+    return write_file_atomically(copy_of(file), text);
 }
 
 std::string record_fingerprint(const Record* record) {

@@ -103,6 +103,8 @@ std::string write_state(const State& state);
 enum class BrokenFile { leave, put_aside };
 Result<State> load_plugins_state(const std::filesystem::path& file, BrokenFile broken);
 Result<> serialize_plugins_state(const State& state, const std::filesystem::path& file);
+// Earlier versions write no copy, and a change can fail or be killed when only the copy has it.
+Result<> renew_state_copy(const State& state, const std::filesystem::path& file);
 
 // Differs when anything but the names of the secrets does. "none" for null.
 std::string record_fingerprint(const Record* record);

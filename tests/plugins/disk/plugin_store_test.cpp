@@ -202,6 +202,19 @@ TEST_F(InstalledPlugins, ABrokenStateCostsNoFilesAndALaterOneIsNeverTouched) {
     EXPECT_THAT(cleared, ElementsAre("orphan"));
 }
 
+TEST_F(InstalledPlugins, ACopyOfTheStateThatFellBehindIsRenewedBeforeItIsNeeded) {
+    const PluginCopy copy = run("demo");
+    ASSERT_OK(store(copy).set("a", "1"));
+    // Nothing, as after an earlier version, and a removal that was killed before the state had it.
+    for (const std::string_view behind : {"", R"({"leaving": {"demo": {}}})"}) {
+        write("plugins/state.json.copy", behind);
+        startup_plugin_sweep(folders, forget_nothing);
+        write("plugins/state.json", "{");
+        startup_plugin_sweep(folders, forget_nothing);
+        EXPECT_EQ(store(copy).get("a"), "1");
+    }
+}
+
 TEST_F(InstalledPlugins, ANameThatIsNoIdNeverBecomesAPath) {
     ASSERT_OK(store(run("demo")).set("a", "1"));
     write("plugins/.removed--1f/x", "");
