@@ -1393,17 +1393,17 @@ const withoutTexts = (command) => command.replace(/"(\\.|[^"\\])*"|'[^']*'/g, "'
 const isQuit = (command) =>
     /(^|;)\s*((no-osd|osd-\S+|expand-properties|raw|repeatable|a?sync)\s+)*quit(\b|_)/.test(withoutTexts(command));
 
-// Whether the window closes without mpv's key.
-function leaveIfAsked(key) {
+// For keys and buttons. Those that quit may close the window without mpv.
+function press(key) {
     const { key: keys, cmd: command } = bindingOf(key, row);
     const mayDoElse = !isQuit(bindingOf(key, lastKeys).cmd);
     noteKey(key, !/^(ignore)?$/.test(command));
     if (hang && /playlist-next/.test(command) && placeAfter() in playlist) wanted = placeAfter();
     if (hang && /playlist-prev/.test(command) && placeBefore() in playlist) wanted = placeBefore();
     if (hang && full && /\bfullscreen\b/.test(command)) lasting.fullscreen = false;
-    if (!isQuit(command) || mayDoElse) return false;
+    if (!isQuit(command) || mayDoElse) return tell("keydown", key);
     // mpv is still closing the film, and would keep its place again, without a time.
-    if (quits && !film.hasEnded && property("playback-abort", "flag")) return true;
+    if (quits && !film.hasEnded && property("playback-abort", "flag")) return;
     quits = true;
     noteEnd();
     keepFormerPlace();
@@ -1411,14 +1411,15 @@ function leaveIfAsked(key) {
         [heldKey, waitsForTracks] = [key, !haveLinks([seenFilm.address])];
         setTimeout(quitByHeldKey, 1000);  // its disk may be silent by now
         setTimeout(() => ui.close(), 1500);
-        return true;
+        return;
     }
     const closesAtOnce = hasSeenAll() && (hang || !withoutTexts(command).includes(";"));
     if (hasSeenAll() && !closesAtOnce) keepNoPlace(keys, command);
     // mpv leaves its film and says that it quits only when no disk keeps it waiting.
     setTimeout(() => ui.close(), hang || closesAtOnce ? 0 : patience);
     if (!hang && mayYetGoOn()) heldKey = key;
-    return closesAtOnce || heldKey !== "";
+    // Held, a key would quit again, and a button only when it is let go: the window may have closed by then.
+    if (!closesAtOnce && !heldKey) tell("keypress", key);
 }
 
 // Whether mpv is on its way to a film that has made room for another one: from a folder, a list or an archive it comes
@@ -1904,7 +1905,7 @@ function handOnKey(event) {
         const key = withModifiers(name, event);
         // That script would take each start its time. mpv hands it the key once it runs.
         if (bindingOf(key, row).cmd.includes("script-binding stats/")) tell("set", "load-stats-overlay", "yes");
-        if (!leaveIfAsked(key)) tell("keydown", key);
+        press(key);
     }
 }
 
@@ -1918,8 +1919,7 @@ function handOnPointer(event) {
     readBindings();
     // While mpv's controller shows, its buttons seem bound in the whole picture.
     if (isAtEnd && isPictureAt(event.y)) bindings = bindings.filter((binding) => !isOfController(binding));
-    // mpv would quit only at the release, which may come after the window has closed.
-    if (!leaveIfAsked(name)) tell(quits ? "keypress" : "keydown", name);
+    press(name);
 }
 
 function handOnWheel(event) {

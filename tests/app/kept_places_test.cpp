@@ -818,25 +818,29 @@ TEST_F(KeptPlaces, KeepsThePlaceInAFilmThatIsBeingClosedWhenAnotherFollowsOrTheP
 }
 
 // mpv would keep the place again, and has forgotten the time by then.
-TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceOfWhoPressesQAgainWhileASlowDiskClosesTheFilm) {
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceOfWhoPressesQAgainOrHoldsItWhileASlowDiskClosesTheFilm) {
     RUN_IN_OWN_NETWORK();
     const std::string share = player.folder / "share";
     std::filesystem::create_directory(share);
     test::make_film(share + "/long.mkv", "120");
     player.write("data/config/mpv.conf", "watch-later-directory=~~/places\n");
+    player.write("data/mpv-home/input.conf", "x repeatable quit-watch-later\n");
     test::SilentDisk disk(share);
-    auto mpv = start({share + "/long.mkv"});
-    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    mpv.command({"seek", 60, "absolute+exact"});
-    ASSERT_TRUE(plays_within(mpv, 60, 110));
-    disk.fall_silent();
-    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q");
-    EXPECT_TRUE(eventually([&] { return std::isnan(mpv.number("time-pos")); }));
-    shell("xdotool key Q");
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    disk.answer();
-    EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
-    EXPECT_THAT(kept_places(), HasSubstr("start=6"));
+    for (const auto& [keys, more_keys] : {std::pair{"key Q", "key Q"}, {"keydown x", "sleep 0.3 keyup x"}}) {
+        auto mpv = start({share + "/long.mkv"});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        mpv.command({"seek", 60, "absolute+exact"});
+        ASSERT_TRUE(plays_within(mpv, 60, 110));
+        disk.fall_silent();
+        shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync " + std::string(keys));
+        EXPECT_TRUE(eventually([&] { return std::isnan(mpv.number("time-pos")); }));
+        shell("xdotool " + std::string(more_keys));
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        disk.answer();
+        EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
+        EXPECT_THAT(kept_places(), HasSubstr("start=6")) << keys;
+        std::filesystem::remove_all(player.folder / "data/mpv-home/places");
+    }
 }
 
 // mpv deletes it as it opens the film, and goes there only later. From then on the viewer's new place counts.

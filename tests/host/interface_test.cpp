@@ -39,7 +39,7 @@ protected:
         });
         mpv.at_once("command", {"name", "arguments"}, [this](std::string name, JsonArray arguments) {
             notes.push_back(name + write_json(arguments));
-            if (notes.back() == R"(keydown["q"])") {
+            if (notes.back() == R"(keypress["q"])") {
                 emit_module_event("mpv", "event", JsonObject{{"event", "shutdown"}});
             }
         });
@@ -82,11 +82,12 @@ TEST_F(InterfaceTest, HandsTheViewersHandsToMpv) {
     on_window_ready = [&](Window& ready) { window = &ready; };
     EXPECT_TRUE(run());
     std::erase(notes, R"(keyup[""])");
-    EXPECT_THAT(notes, ElementsAre(R"(set["border","yes"])", R"(loadfile["/films/a.mkv","replace"])",
-                                   R"(loadfile["/films/b.mkv","replace"])", R"(set["pause","no"])",
-                                   R"(keydown["A"])", R"(keydown["Ctrl+LEFT"])", R"(keydown["SPACE"])",
-                                   "mouse[30,40]", "mouse[30,40]", R"(keydown["MBTN_RIGHT"])", "mouse[30,40]",
-                                   R"(keyup["MBTN_RIGHT"])", R"(keypress["WHEEL_DOWN"])", R"(keydown["q"])"));
+    EXPECT_THAT(
+        notes, ElementsAre(R"(set["border","yes"])", R"(loadfile["/films/a.mkv","replace"])",
+                           R"(loadfile["/films/b.mkv","replace"])", R"(set["pause","no"])", R"(keydown["A"])",
+                           R"(keydown["Ctrl+LEFT"])", R"(keydown["SPACE"])", "mouse[30,40]", "mouse[30,40]",
+                           R"(keydown["MBTN_RIGHT"])", "mouse[30,40]", R"(keyup["MBTN_RIGHT"])",
+                           R"(keypress["WHEEL_DOWN"])", R"(keypress["q"])"));
     EXPECT_EQ(window->place_of("video"), (Place{0, 0, 1280, 720}));
 }
 
