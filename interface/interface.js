@@ -1407,7 +1407,7 @@ function press(key) {
     quits = true;
     noteEnd();
     keepFormerPlace();
-    if (/watch[-_]later/.test(withoutTexts(command)) && returnToSeenFilm()) {
+    if (returnToSeenFilm(command)) {
         [heldKey, waitsForTracks] = [key, !haveLinks([seenFilm.address])];
         setTimeout(quitByHeldKey, 1000);  // its disk may be silent by now
         setTimeout(() => ui.close(), 1500);
@@ -1431,7 +1431,8 @@ const mayYetGoOn = () =>
 
 // mpv keeps a place only in the film that is open, so the one that the viewer means has to be opened again. What was
 // opened in its place has one, too.
-function returnToSeenFilm() {
+function returnToSeenFilm(command) {
+    if (!/watch[-_]later/.test(withoutTexts(command))) return false;
     const { address } = seenFilm;
     const isLeft = film !== seenFilm || !isInList();
     if (hang || isNextSeen() || !isLeft || !leftAt.has(address)) return false;
@@ -1469,6 +1470,12 @@ function leaveFilmAtClose() {
     // For an update that nobody has asked for. It is installed at once, and the viewer may go on then.
     if (mpv.updateState().phase === "ready") keepPlace();
     // The window's own button is a key for mpv, which may be bound to keep the place. That it closes is settled.
+    readBindings();
+    if (returnToSeenFilm(bindingOf("CLOSE_WIN").cmd)) {
+        // No event tells any more that the film has opened, and its disk may be silent by now.
+        const deadline = performance.now() + 1000;
+        while (!(property("time-pos", "double") > 0) && performance.now() < deadline);
+    }
     tell("keypress", "CLOSE_WIN");
 }
 

@@ -24,6 +24,7 @@ TEST_F(ViewersConfiguration, DecidesWhatItsKeysAndTheCloseButtonDo) {
                                  .arguments = {"--startup", "touch " + (player.folder / "ready").native()},
                                  .environment = {{"HOME", player.folder.native()}}});
     ASSERT_TRUE(eventually([&] { return player.has("ready"); }));
+    player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
     test::make_film(player.folder / "long.mkv", "120");
     player.write("data/mpv-home/input.conf", "CLOSE_WIN quit-watch-later\nCtrl+n set sub-delay 2\n");
     auto mpv = start({"long.mkv"});
@@ -33,6 +34,14 @@ TEST_F(ViewersConfiguration, DecidesWhatItsKeysAndTheCloseButtonDo) {
     mpv.command({"seek", 60, "absolute+exact"});
     ASSERT_TRUE(plays_within(mpv, 60, 110));
     shell("xdotool key alt+F4");  // as the title bar's button
+    EXPECT_EQ(wait_for_the_end(), 0);
+    mpv = start({"long.mkv"});
+    EXPECT_TRUE(plays_within(mpv, 60, 110));
+    // Also where something has just taken the film's place that cannot be played.
+    player.write("broken.mkv", "no film");
+    EXPECT_EQ(player.run({"broken.mkv"}).exit_code, 0);
+    EXPECT_TRUE(eventually([&] { return mpv.property("idle-active") == Json(true); }));
+    shell("xdotool key alt+F4");
     EXPECT_EQ(wait_for_the_end(), 0);
     mpv = start({"long.mkv"});
     EXPECT_TRUE(plays_within(mpv, 60, 110));
