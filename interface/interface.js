@@ -1358,7 +1358,7 @@ function openWithoutFolder(address) {
 
 // What each key does, as mpv has told last. At first its usual ones, since it may hang before it can tell.
 let bindings = Object.entries({
-    q: "quit", Q: "quit", "Ctrl+w": "quit", "Ctrl+c": "quit",
+    q: "quit", Q: "quit-watch-later", "Ctrl+w": "quit", "Ctrl+c": "quit",
     ">": "playlist-next", ENTER: "playlist-next", NEXT: "playlist-next", "<": "playlist-prev", PREV: "playlist-prev",
     f: "cycle fullscreen", ESC: "set fullscreen no",
 }).map(([key, cmd]) => ({ key, cmd, priority: 0 }));
@@ -1409,14 +1409,15 @@ function press(key) {
     keepFormerPlace();
     if (returnToSeenFilm(command)) {
         [heldKey, waitsForTracks] = [key, !haveLinks([seenFilm.address])];
-        setTimeout(quitByHeldKey, 1000);  // its disk may be silent by now
-        setTimeout(() => ui.close(), 1500);
+        setTimeout(quitOnSilentDisk, 1000);
         return;
     }
     const closesAtOnce = hasSeenAll() && (hang || !withoutTexts(command).includes(";"));
     if (hasSeenAll() && !closesAtOnce) keepNoPlace(keys, command);
-    // mpv leaves its film and says that it quits only when no disk keeps it waiting.
-    setTimeout(() => ui.close(), hang || closesAtOnce ? 0 : patience);
+    // mpv leaves its film and says that it quits only when no disk keeps it waiting. But it goes on if it rejects the
+    // command, or if its controller lay under the pointer.
+    const goesOn = () => !closesAtOnce && !heldKey && property("playback-abort", "flag") === false;
+    setTimeout(() => (goesOn() ? (quits = false) : ui.close()), hang || closesAtOnce ? 0 : patience);
     if (!hang && mayYetGoOn()) heldKey = key;
     // Held, a key would quit again, and a button only when it is let go: the window may have closed by then.
     if (!closesAtOnce && !heldKey) tell("keypress", key);
@@ -1435,7 +1436,7 @@ function returnToSeenFilm(command) {
     if (!/watch[-_]later/.test(withoutTexts(command))) return false;
     const { address } = seenFilm;
     const isLeft = film !== seenFilm || !isInList();
-    if (hang || isNextSeen() || !isLeft || !leftAt.has(address)) return false;
+    if (isNextSeen() || !isLeft || !leftAt.has(address)) return false;
     if (hasSeenAll()) tell("set", "save-position-on-quit", "no");
     else keepPlace();
     // It is opened for its place alone: the viewer is to see and hear nothing of it.
@@ -1451,6 +1452,16 @@ function quitByHeldKey() {
     keepFormerPlace();
     tell("keypress", heldKey);
     heldKey = "";
+}
+
+// To be called when the seen film has had time to open. If mpv still waits for a disk to leave the last one, another core
+// begins it. That takes seconds, and for the viewer the window has closed.
+function quitOnSilentDisk() {
+    waitsForTracks = false;
+    const waitsToLeave = heldKey && !isInList();
+    if (waitsToLeave) ui.minimise();
+    if (!waitsToLeave || !replaceCore([seenFilm.address], 0)) quitByHeldKey();
+    setTimeout(() => ui.close(), waitsToLeave ? 1500 : 500);
 }
 
 // Has mpv do all else that these keys stand for.
@@ -1471,7 +1482,7 @@ function leaveFilmAtClose() {
     if (mpv.updateState().phase === "ready") keepPlace();
     // The window's own button is a key for mpv, which may be bound to keep the place. That it closes is settled.
     readBindings();
-    if (returnToSeenFilm(bindingOf("CLOSE_WIN").cmd)) {
+    if (!hang && returnToSeenFilm(bindingOf("CLOSE_WIN").cmd)) {
         // No event tells any more that the film has opened, and its disk may be silent by now.
         const deadline = performance.now() + 1000;
         while (!(property("time-pos", "double") > 0) && performance.now() < deadline);
@@ -1925,7 +1936,7 @@ function handOnPointer(event) {
     if (event.type === "release") return tell("keyup", name);
     readBindings();
     // While mpv's controller shows, its buttons seem bound in the whole picture.
-    if (isAtEnd && isPictureAt(event.y)) bindings = bindings.filter((binding) => !isOfController(binding));
+    if (isPictureAt(event.y)) bindings = bindings.filter((binding) => !isOfController(binding));
     press(name);
 }
 

@@ -843,6 +843,32 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceOfWhoPressesQAgainOrHoldsItWhileASlo
     }
 }
 
+// mpv can leave neither film then, and keeps a place only in the one that it has not left.
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInTheFilmThatIsSeenWhereTheDiskFallsSilentAtALaunchWithAnother) {
+    RUN_IN_OWN_NETWORK();
+    player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    const std::string share = player.folder / "share";
+    std::filesystem::create_directory(share);
+    test::make_film(share + "/long.mkv", "120");
+    test::make_film(share + "/next.mkv", "120");
+    player.write("data/config/mpv.conf", "watch-later-directory=~~/places\n");
+    test::SilentDisk disk(share);
+    auto mpv = start({share + "/long.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 60, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 60, 110));
+    const auto launch = platform::start_program(player.command({share + "/next.mkv"})).value();
+    ASSERT_TRUE(eventually([&] { return mpv.command({"expand-text", "${filename}"}).text() == "next.mkv"; }));
+    disk.fall_silent();
+    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q");
+    EXPECT_TRUE(eventually([&] { return kept_places().contains("start=6"); }));
+    disk.answer();
+    EXPECT_TRUE(running->process.wait_before(std::chrono::seconds(30)));
+    EXPECT_EQ(launch.process.wait_before(std::chrono::seconds(30)), 0);
+    mpv = start({share + "/long.mkv"});
+    EXPECT_TRUE(plays_within(mpv, 60, 110));
+}
+
 // mpv deletes it as it opens the film, and goes there only later. From then on the viewer's new place counts.
 TEST_F(KeptPlaces, KeepsThePlaceInAFilmThatIsLeftWhileItOpensOrCannotBeOpened) {
     for (const std::string moment : {"on_load", "on_preloaded"})
