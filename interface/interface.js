@@ -1405,6 +1405,7 @@ function press(key) {
     // mpv is still closing the film, and would keep its place again, without a time.
     if (quits && !film.hasEnded && property("playback-abort", "flag")) return;
     quits = true;
+    if (hang) ui.minimise();  // each question takes its time then
     noteEnd();
     keepFormerPlace();
     if (returnToSeenFilm(command)) {
