@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <iostream>
 #include <optional>
 #include <string>
 #include <utility>
@@ -25,6 +26,15 @@ namespace qv::test {
 class Playback : public testing::Test {
 protected:
     Playback() { make_film(player.folder / "film.mkv", "2"); }
+
+    // A failed test shows what the player last wrote, and how it ended if it did.
+    void TearDown() override {
+        if (!HasFailure() || !running) return;
+        const auto exit_code = running->process.wait_before(std::chrono::seconds(1));
+        std::cout << "The player " << (exit_code ? "ended with " + std::to_string(*exit_code) : "still runs")
+                  << " and wrote:\n"
+                  << player.text_of("errors");
+    }
 
     void set(const char* name, const std::string& value) { player.environment.push_back({name, value}); }
 
