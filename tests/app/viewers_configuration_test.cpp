@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 
 #include "tests/app/playback_fixture.h"
+#include "tests/support/network_namespace.h"
+#include "tests/support/silent_disk.h"
 
 namespace qv {
 namespace {
@@ -51,6 +53,20 @@ TEST_F(ViewersConfiguration, ClosesTheWindowWithTheLastFilmWhereItIsNotToStayOpe
     player.write("data/config/mpv.conf", "keep-open=no\n");
     start({"film.mkv", "film.mkv"});
     EXPECT_EQ(wait_for_the_end(), 0);
+}
+
+TEST_F(ViewersConfiguration, HasAFilmThatAnotherProgramOpensWaitUntilThePlayerIsReady) {
+    RUN_IN_OWN_NETWORK();
+    const std::string places = player.folder / "data/places";
+    player.write("data/config/mpv.conf", "resume-playback=no\nwatch-later-directory=" + places + "\n");
+    test::SilentDisk disk(places);
+    disk.fall_silent();
+    auto mpv = start({});  // the player still looks for the places
+    mpv.command({"loadfile", "film.mkv"});
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    EXPECT_EQ(mpv.command({"expand-text", "${?duration:opened}"}), Json(""));
+    disk.answer();
+    EXPECT_TRUE(plays_within(mpv, 0, 2));
 }
 
 TEST_F(ViewersConfiguration, HasMpvRunItsPlugins) {

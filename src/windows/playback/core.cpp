@@ -301,6 +301,7 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
         if (!drawing) return give_up(std::move(core), drawing.error());
     }
     explanation = explain_slow_disk(player);
+    add_load_hooks(*core->mpv);  // a script may open a film at once: it waits there for the player
     QV_TRY(core->mpv->start());
     QV_TRY(set_options_after_start(*core->mpv, options));
     core->calls = std::make_unique<BoundedCalls>(*core->mpv);
@@ -311,7 +312,6 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     core->kept_place.observe_names();
     core->kept_force_window.observe();
     core->kept_tracks.observe();
-    add_load_hooks(*core->mpv);
     home::note_mpv_log(log_file_of(*core->mpv));
     home::log_start_mark("mpv initialized");
     QV_TRY(observe(*core->mpv, observed));
