@@ -1156,7 +1156,10 @@ function restartFromEnd() {
 // To be called when mpv has left it for the next one, which may have a place of its own.
 function reopenFromBeginning() {
     reopenedFilm = film.address;
-    if (Number(property("start")) > 0) keepPlace();
+    if (Number(property("start")) > 0) {
+        tell("set", "file-local-options/resume-playback", "no");  // or the player may delete it yet
+        keepPlace();
+    }
     tell("playlist-play-index", position);
 }
 

@@ -219,6 +219,11 @@ void FilmPlaces::note_open() {
     ask_disk(&FilmPlaces::show_others, {});  // for a list that is opened next
 }
 
+void FilmPlaces::note_seen() {
+    const std::scoped_lock lock(mutex_);
+    if (!is_apart_) has_taken_found_ = false;
+}
+
 void FilmPlaces::end(std::optional<double> time) {
     close(time);
     folder_->lead_to_viewers(apart_);

@@ -58,6 +58,8 @@ public:
     bool is_apart() const;
     void note_put_back();
     void note_open();
+    // To the end, perhaps before mpv could be told to delete the place that it began at.
+    void note_seen();
     // Adds the time to a place in a public film that mpv has kept without one.
     void end(std::optional<double> time);
     // The same where mpv may yet keep a place, later than it should. May be called again.

@@ -28,6 +28,10 @@ using namespace std::string_view_literals;
 constexpr const char* name_option = "ignore-path-in-watch-later-config";
 constexpr const char* edition = "edition";
 
+// Tells the films apart while mpv goes from one to the next: it has no number for the one that plays. This
+// option is for encoding, and has no other use in a player.
+constexpr const char* film_number_option = "of";
+
 // Whether the film came to its end, where the viewer may have set it. Nothing but mpv's log tells: elsewhere,
 // whoever quits or opens another film right after the end hides it.
 bool has_come_to_end(const Mpv& log) {
@@ -106,6 +110,8 @@ void KeptPlace::restore() {
         note_film(mpv_.integer("playlist-playing-pos"), std::move(path));
     const bool resumes = mpv_.flag("option-info/start/set-locally") && mpv_.flag("resume-playback");
     film_.has_place = resumes;
+    film_.number = ++films_;
+    mpv_.set_property(fmt::format("file-local-options/{}", film_number_option), std::to_string(film_.number));
     if (film_.places) film_.places->begin_loading(resumes, mpv_.flag("playback-abort"));
     const std::string list = mpv_.raw_text("watch-later-options").value_or("");
     const auto kept = split(list, ',');
@@ -150,14 +156,19 @@ void KeptPlace::note_time(const mpv_event_property& time) {
 void KeptPlace::release() {
     open_film_ = film_.path;
     if (film_.places) film_.places->note_open();
-    // This is no film's name where the film had no place, since another window may have kept one meanwhile;
-    // where the viewer has left the film by now; and where he has mpv ignore all places.
-    constexpr const char* name =
+    // No name where mpv has gone on to the next film, as on a busy machine behind one that ended at once.
+    const std::string if_open = fmt::format("${{!{}=={}:!}}", film_number_option, film_.number);
+    // Nor where the film had no place, since another window may have kept one meanwhile; where the viewer has
+    // left the film by now; and where he has mpv ignore all places.
+    const std::string name =
+        if_open +
         "${!option-info/start/set-locally==yes:!}${?playback-abort==yes:!}${?resume-playback==no:!}${path}";
     if (!film_.places || !film_.places->is_apart())  // it had a copy there
-        mpv_.command_later({"expand-properties", "delete-watch-later-config", name});
+        mpv_.command_later({"expand-properties", "delete-watch-later-config", name.c_str()});
+    const std::string start = if_open + "start";
     for (std::ptrdiff_t i = 0; i < film_.starts_in_list; ++i)
-        mpv_.command_later({"change-list", "file-local-options/watch-later-options", "remove", "start"});
+        mpv_.command_later({"expand-properties", "change-list", "file-local-options/watch-later-options",
+                            "remove", start.c_str()});
 }
 
 void KeptPlace::note_end(const mpv_event_end_file& end, bool is_refused_hls_film) {
@@ -166,6 +177,7 @@ void KeptPlace::note_end(const mpv_event_end_file& end, bool is_refused_hls_film
         origins_[end.playlist_insert_id] = {film_.path, is_refused_hls_film};
         origins_[end.playlist_insert_id + end.playlist_insert_num_entries] = {};
     }
+    if (end.reason == MPV_END_FILE_REASON_EOF && film_.places) film_.places->note_seen();
     if (!has_failed_to_open(end) || (film_.has_place && is_list_away())) return;
     // This is no film's name where there is no list, or the film has another number in it by now; and where
     // the viewer has mpv ignore all places. mpv logs the text as it stands here, without the name.

@@ -88,6 +88,7 @@ private:
     // What mpv opened last, or is about to open.
     struct Film {
         std::string path;
+        std::int64_t number = 0;  // among all that the core has opened
         std::int64_t number_in_list = 0;
         std::string origin;                  // the list that mpv took it from
         std::vector<std::string> names;      // of all that has a place with it (film_places.h)
@@ -114,7 +115,8 @@ private:
 
     const Mpv& mpv_;
     Film film_;
-    std::string open_film_;  // the last one that was
+    std::int64_t films_ = 0;  // that this core has opened
+    std::string open_film_;   // the last one that was
     const std::shared_ptr<PlaceFolder> folder_ = std::make_shared<PlaceFolder>();
     // By the ids of their first films; with an empty path where one ends.
     std::map<std::int64_t, Origin> origins_{{0, {}}};
