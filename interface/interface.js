@@ -1396,6 +1396,9 @@ const withoutTexts = (command) => command.replace(/"(\\.|[^"\\])*"|'[^']*'/g, "'
 const isQuit = (command) =>
     /(^|;)\s*((no-osd|osd-\S+|expand-properties|raw|repeatable|a?sync)\s+)*quit(\b|_)/.test(withoutTexts(command));
 
+const keepsPlace = (command) => /watch[-_]later/.test(withoutTexts(command));
+let leftAtQuit;  // how far the viewer had come when a key quit that keeps no place: one that does may follow
+
 // For keys and buttons. Those that quit may close the window without mpv.
 function press(key) {
     const { key: keys, cmd: command } = bindingOf(key, row);
@@ -1405,8 +1408,15 @@ function press(key) {
     if (hang && /playlist-prev/.test(command) && placeBefore() in playlist) wanted = placeBefore();
     if (hang && full && /\bfullscreen\b/.test(command)) lasting.fullscreen = false;
     if (!isQuit(command) || mayDoElse) return tell("keydown", key);
+    const isForLater = keepsPlace(command);
+    const isLeaving = !film.hasEnded && property("playback-abort", "flag");
     // mpv is still closing the film, and would keep its place again, without a time.
-    if (quits && !film.hasEnded && property("playback-abort", "flag")) return;
+    if (quits && isLeaving) {
+        if (!isForLater || !(leftAtQuit > 0)) return;
+        keepFormerPlace(leftAtQuit);
+        return keepPlace();
+    }
+    if (!isForLater) leftAtQuit = formerPlace() ?? property("time-pos", "double");
     quits = true;
     if (hang) ui.minimise();  // each question takes its time then
     noteEnd();
@@ -1422,7 +1432,7 @@ function press(key) {
     // command, or if its controller lay under the pointer.
     const goesOn = () => !closesAtOnce && !heldKey && property("playback-abort", "flag") === false;
     setTimeout(() => (goesOn() ? (quits = false) : ui.close()), hang || closesAtOnce ? 0 : patience);
-    if (!hang && mayYetGoOn()) heldKey = key;
+    if (!hang && ((isForLater && isLeaving) || mayYetGoOn())) heldKey = key;
     // Held, a key would quit again, and a button only when it is let go: the window may have closed by then.
     if (!closesAtOnce && !heldKey) tell("keypress", key);
 }
@@ -1437,7 +1447,7 @@ const mayYetGoOn = () =>
 // mpv keeps a place only in the film that is open, so the one that the viewer means has to be opened again. What was
 // opened in its place has one, too.
 function returnToSeenFilm(command) {
-    if (!/watch[-_]later/.test(withoutTexts(command))) return false;
+    if (!keepsPlace(command)) return false;
     const { address } = seenFilm;
     const isLeft = film !== seenFilm || !isInList();
     if (isNextSeen() || !isLeft || !leftAt.has(address)) return false;

@@ -820,7 +820,7 @@ TEST_F(KeptPlaces, KeepsThePlaceInAFilmThatIsBeingClosedWhenAnotherFollowsOrTheP
 }
 
 // mpv would keep the place again, and has forgotten the time by then.
-TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceOfWhoPressesQAgainOrHoldsItWhileASlowDiskClosesTheFilm) {
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceOfWhoPressesAnotherKeyOrHoldsItWhileASlowDiskClosesTheFilm) {
     RUN_IN_OWN_NETWORK();
     const std::string share = player.folder / "share";
     std::filesystem::create_directory(share);
@@ -828,7 +828,8 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceOfWhoPressesQAgainOrHoldsItWhileASlo
     player.write("data/config/mpv.conf", "watch-later-directory=~~/places\n");
     player.write("data/mpv-home/input.conf", "x repeatable quit-watch-later\n");
     test::SilentDisk disk(share);
-    for (const auto& [keys, more_keys] : {std::pair{"key Q", "key Q"}, {"keydown x", "sleep 0.3 keyup x"}}) {
+    for (const auto& [keys, more_keys] :
+         {std::pair{"key Q", "key Q"}, {"keydown x", "sleep 0.3 keyup x"}, {"key q", "key Q"}}) {
         auto mpv = start({share + "/long.mkv"});
         ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
         mpv.command({"seek", 60, "absolute+exact"});
@@ -841,6 +842,33 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceOfWhoPressesQAgainOrHoldsItWhileASlo
         disk.answer();
         EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
         EXPECT_THAT(kept_places(), HasSubstr("start=6")) << keys;
+        std::filesystem::remove_all(player.folder / "data/mpv-home/places");
+    }
+}
+
+// Neither the episode that ended nor the one that was skipped is to begin anew.
+TEST_F(KeptPlaces, OwnInterfaceGoesOnWithTheNextEpisodeWhereQIsPressedWhileASlowDiskClosesTheLast) {
+    RUN_IN_OWN_NETWORK();
+    const std::string share = player.folder / "share";
+    std::filesystem::create_directory(share);
+    for (const char* episode : {"/1.mkv", "/2.mkv"}) test::make_film(share + episode, "60");
+    player.write("data/config/mpv.conf", "watch-later-directory=~~/places\n");
+    test::SilentDisk disk(share);
+    for (const bool has_ended : {false, true}) {
+        auto mpv = start({share});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        mpv.command({"seek", has_ended ? 58 : 30, "absolute+exact"});
+        ASSERT_TRUE(plays_within(mpv, 30, 60));
+        disk.fall_silent();
+        if (!has_ended) mpv.command({"keypress", ">"});
+        ASSERT_TRUE(eventually([&] { return std::isnan(mpv.number("time-pos")); }));
+        shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q sleep 0.3");
+        disk.answer();
+        EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
+        mpv = start({share});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        EXPECT_EQ(mpv.property("filename"), Json("2.mkv")) << has_ended;
+        quit_with_capital_q();
         std::filesystem::remove_all(player.folder / "data/mpv-home/places");
     }
 }
