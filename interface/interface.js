@@ -458,8 +458,9 @@ let unseenUntil = 0;  // … and until when what came then counts as unseen
 // What a server that does not answer is to send, unless that goes on where it made room for another film.
 const isStillAwaited = () => film.opens && openedByViewer !== "" && !isToGoOn() && !mayYetGoOn();
 
-// Whether what came then counts. In subtitles that were dropped in an archive, say, there is nothing to play.
-const isNextSeen = () => performance.now() > unseenUntil && !isStillAwaited() &&
+// Whether what came then has begun, and counts. In subtitles that were dropped in an archive, say, there is nothing to
+// play.
+const isNextSeen = () => film !== seenFilm && performance.now() > unseenUntil && !isStillAwaited() &&
     !(film.place === undefined && property("idle-active", "flag"));
 
 function openNext(sources) {
@@ -1423,7 +1424,7 @@ function press(key) {
     keepFormerPlace();
     if (returnToSeenFilm(command)) {
         [heldKey, waitsForTracks] = [key, !haveLinks([seenFilm.address])];
-        setTimeout(quitOnSilentDisk, 1000);
+        setTimeout(() => ui.close(), 1000);  // its disk may be silent by now
         return;
     }
     const closesAtOnce = hasSeenAll() && (hang || !withoutTexts(command).includes(";"));
@@ -1468,14 +1469,17 @@ function quitByHeldKey() {
     heldKey = "";
 }
 
-// To be called when the seen film has had time to open. If mpv still waits for a disk to leave the last one, another core
-// begins it. That takes seconds, and for the viewer the window has closed.
-function quitOnSilentDisk() {
-    waitsForTracks = false;
-    const waitsToLeave = heldKey && !isInList();
-    if (waitsToLeave) ui.minimise();
-    if (!waitsToLeave || !replaceCore([seenFilm.address], 0)) quitByHeldKey();
-    setTimeout(() => ui.close(), waitsToLeave ? 1500 : 500);
+// To be called when the window has closed before the seen film has opened. If mpv still waits for a disk to leave the
+// last one, another core begins it.
+function quitInSeenFilm() {
+    const { address } = seenFilm;
+    const place = leftAt.get(address);
+    const hasBegun = () => property("path") === address;
+    if (!hasBegun() && replaceCore([], 0)) load(address, "replace", [], place);
+    const deadline = performance.now() + 1000;
+    while (!hasBegun() && performance.now() < deadline);
+    if (hasBegun()) keepFormerPlace(place);
+    tell("keypress", heldKey);
 }
 
 // Has mpv do all else that these keys stand for.
@@ -1488,6 +1492,7 @@ function keepNoPlace(keys, command) {
 // The order counts: what follows asks whether the film is at its end, and mpv has to know a former place before it
 // keeps the present one.
 function leaveFilmAtClose() {
+    if (keepsPlace(bindingOf(heldKey).cmd) && leftAt.has(seenFilm.address)) return quitInSeenFilm();
     noteEnd();
     keepFormerPlace();
     if (hasSeenAll()) return tell("set", "save-position-on-quit", "no");

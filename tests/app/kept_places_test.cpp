@@ -873,30 +873,52 @@ TEST_F(KeptPlaces, OwnInterfaceGoesOnWithTheNextEpisodeWhereQIsPressedWhileASlow
     }
 }
 
-// mpv can leave neither film then, and keeps a place only in the one that it has not left.
+// mpv keeps a place only in the film that it has not left, and can leave neither then. A third film ends the
+// player at once.
 TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInTheFilmThatIsSeenWhereTheDiskFallsSilentAtALaunchWithAnother) {
     RUN_IN_OWN_NETWORK();
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
     const std::string share = player.folder / "share";
     std::filesystem::create_directory(share);
     test::make_film(share + "/long.mkv", "120");
-    test::make_film(share + "/next.mkv", "120");
+    for (const std::string& folder : {share, player.folder.native()})
+        test::make_film(folder + "/next.mkv", "120");
     player.write("data/config/mpv.conf", "watch-later-directory=~~/places\n");
     test::SilentDisk disk(share);
-    auto mpv = start({share + "/long.mkv"});
-    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    mpv.command({"seek", 60, "absolute+exact"});
-    ASSERT_TRUE(plays_within(mpv, 60, 110));
-    const auto launch = platform::start_program(player.command({share + "/next.mkv"})).value();
-    ASSERT_TRUE(eventually([&] { return mpv.command({"expand-text", "${filename}"}).text() == "next.mkv"; }));
-    disk.fall_silent();
-    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q");
-    EXPECT_TRUE(eventually([&] { return kept_places().contains("start=6"); }));
-    disk.answer();
-    EXPECT_TRUE(running->process.wait_before(std::chrono::seconds(30)));
-    EXPECT_EQ(launch.process.wait_before(std::chrono::seconds(30)), 0);
-    mpv = start({share + "/long.mkv"});
-    EXPECT_TRUE(plays_within(mpv, 60, 110));
+    for (const bool has_begun_next : {false, true}) {
+        auto mpv = start({share + "/long.mkv"});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        mpv.command({"seek", 60, "absolute+exact"});
+        ASSERT_TRUE(plays_within(mpv, 60, 110));
+        if (!has_begun_next) disk.fall_silent();
+        const std::string next = has_begun_next ? share + "/next.mkv" : "next.mkv";
+        const auto launch = platform::start_program(player.command({next})).value();
+        if (has_begun_next) {
+            ASSERT_TRUE(eventually([&] {
+                return mpv.command({"expand-text", "${filename}"}).text() == "next.mkv";
+            }));
+            disk.fall_silent();
+        } else {
+            std::this_thread::sleep_for(std::chrono::seconds(1));  // the viewer waits for it
+        }
+        shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q");
+        std::this_thread::sleep_for(std::chrono::milliseconds(600));  // or the launch opens a window, too
+        auto third = player.command({"film.mkv"});
+        third.environment.push_back({"QVUI_MPV_EXTRA", "ao=null"});
+        const auto third_launch = platform::start_program(third).value();
+        EXPECT_TRUE(eventually([&] { return kept_places().contains("start=6"); })) << has_begun_next;
+        disk.answer();
+        EXPECT_TRUE(running->process.wait_before(std::chrono::seconds(30)));
+        EXPECT_EQ(launch.process.wait_before(std::chrono::seconds(30)), 0);
+        shell("xdotool search --sync --onlyvisible --name film.mkv windowfocus --sync key q");
+        EXPECT_TRUE(
+            eventually([] { return shell("xdotool search --onlyvisible --name film.mkv || true").empty(); }));
+        EXPECT_EQ(third_launch.process.wait_before(std::chrono::seconds(30)), 0);
+        mpv = start({share + "/long.mkv"});
+        EXPECT_TRUE(plays_within(mpv, 60, 110)) << has_begun_next;
+        quit_with_capital_q();
+        std::filesystem::remove_all(player.folder / "data/mpv-home/places");
+    }
 }
 
 // mpv deletes it as it opens the film, and goes there only later. From then on the viewer's new place counts.
