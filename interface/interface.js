@@ -146,6 +146,7 @@ const noFilm = {
     end: undefined,  // … for this reason
     size: undefined,  // of its file, as it opened
     source: undefined,  // what mpv reads: of a web video the links that yt-dlp has found
+    start: NaN,  // mpv's "start" as it opened
     beganAtEnd: undefined,  // no picture was left of it where it went on
     second: undefined,  // its "time-pos", as mpv has told it last
     place: undefined,  // how far the viewer has come in it …
@@ -1102,7 +1103,9 @@ function keepPlaceInOpenFilm(address, isAlone) {
     const place = formerPlace() ?? property("time-pos", "double");
     const duration = property("duration", "double");
     const isInTheMiddle = place > 20 && duration - place > Math.min(littleLeft, 0.05 * duration);
-    if (isInTheMiddle && property("path") === film.address) leftAt.set(film.address, place);
+    if (!isInTheMiddle || property("path") !== film.address) return;
+    leftAt.set(film.address, place);
+    if (film !== seenFilm) keepPlace();  // a key that quits may open another one again for its place
 }
 
 // mpv forgets a film's place as it begins to open it. It may go on to another film between two questions.
@@ -1989,7 +1992,8 @@ function endFilm({ reason, ...payload }) {
     if (reason === "eof") {
         leftAt.delete(film.address);
         if (film.breaksOff) reportBreak(film.address);
-        const hasPlayed = film.place - (startOf(film) || 0) > 5;
+        // Not by startOf: mpv may have gone on to the next one, which has a place of its own.
+        const hasPlayed = film.place - ((film.returnedTo ?? film.start) || 0) > 5;
         if (film.breaksOff && film.place > 20 && hasPlayed) {
             leftAt.set(film.address, film.place);
             brokenOff = film.address;
@@ -2065,6 +2069,7 @@ const onEvent = {
         }
         film.size = property("file-size", "int64");
         film.source = property("stream-open-filename") ?? film.address;
+        film.start = Number(property("start"));
         playOneQuality();
         if (film.restartedFrom) playFromBeginning();
         if (film.jump && film.address === renewedFilm) tell("seek", film.jump.place, "absolute+exact");

@@ -231,6 +231,37 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInALinkThatHasBrokenOffBeforeTheNext
     }
 }
 
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceBehindALinkThatHasBrokenOffWhereSomethingUnplayableFollows) {
+    player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    test::make_film(player.folder / "long.mkv", "60");
+    test::make_film(player.folder / "next.mkv", "120");
+    player.write("paper.pdf", "no film");
+    player.write("data/config/mpv.conf", "stream-lavf-o=reconnect_delay_max=1\n");
+    const std::string whole = test::http_answer(200, player.text_of("long.mkv"));
+    test::StandInService server;
+    server.answer("/long.mkv", whole.substr(0, whole.size() / 2));
+    test::MpvRemote mpv = start({"next.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 60, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 60, 110));
+    quit_with_capital_q();
+    mpv = start({server.url("/long.mkv"), "next.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    ASSERT_TRUE(eventually([&] { return mpv.number("demuxer-cache-time") > 29; }));  // it cannot be sought in
+    mpv.command({"seek", 24, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 60, 110));
+    EXPECT_EQ(player.run({"paper.pdf"}).exit_code, 0);
+    ASSERT_TRUE(eventually([&] { return mpv.property("idle-active") == Json(true); }));
+    quit_with_capital_q();
+    server.serve_file("/long.mkv", player.folder / "long.mkv");
+    for (const std::string& film : {server.url("/long.mkv"), std::string("next.mkv")}) {
+        mpv = start({film});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        EXPECT_GT(mpv.number("time-pos"), 20) << film;
+        quit_with_capital_q();
+    }
+}
+
 TEST_F(KeptPlaces, OwnInterfaceBeginsAShorterRecordingThatHasTheNameOfALongerOne) {
     for (const std::string type : {"mkv", "ts"}) {
         const std::string today = "news/1." + type;
