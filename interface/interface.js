@@ -1972,9 +1972,15 @@ function handOnWheel(event) {
 
 // --- What mpv tells ---------------------------------------------------------------------------------
 
+// Whether a file has gone, and not its disk: what lies beside it is still there.
+async function isDeleted(path) {
+    const beside = playlist.filter((source) => source.startsWith(path.replace(/[^/]*$/, "")));
+    return await isGone(path) && (await mpv.pathsExist(beside)).includes(true);
+}
+
 // To be called when the next one cannot be opened, either. If the file is still there, the jump led past its end.
 async function keepPlaceOfSkipped(own) {
-    if (!(await isLost(own.address)) || skipped !== own) return;
+    if (!(await isLost(own.address)) || await isDeleted(own.address) || skipped !== own) return;
     leftAt.set(own.address, own.place);
     [seenFilm, brokenOff] = [own, own.address];
 }

@@ -616,6 +616,28 @@ TEST_F(KeptPlaces, OwnInterfaceBeginsAnEpisodeAnewThatAJumpEndedBeforeOneThatCan
     quit_with_capital_q();
 }
 
+TEST_F(KeptPlaces, OwnInterfaceBeginsAListAnewWhoseEpisodeWasDeletedBeforeOneThatCannotBePlayed) {
+    test::make_film(player.folder / "long.mkv", "60");
+    player.write("broken.mkv", std::string(10000, 'x'));
+    const std::vector<std::string> episodes = {"film.mkv", "long.mkv", "broken.mkv"};
+    test::MpvRemote mpv = start(episodes);
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"playlist-play-index", 1});
+    ASSERT_TRUE(eventually([&] {
+        return mpv.command({"expand-text", "${?time-pos:${filename}}"}).text() == "long.mkv";
+    }));
+    mpv.command({"seek", 30, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 31, 59));
+    std::filesystem::remove(player.folder / "long.mkv");
+    mpv.command({"playlist-next"});
+    ASSERT_TRUE(eventually([&] { return mpv.property("idle-active") == Json(true); }));
+    std::this_thread::sleep_for(std::chrono::seconds(1));  // the viewer reads why
+    quit_with_capital_q();
+    mpv = start(episodes);
+    EXPECT_TRUE(comes_to_know(mpv, "time-pos"));
+    quit_with_capital_q();
+}
+
 TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceBeforeAJumpToWhatTheDiskNoLongerGives) {
     test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=5:d=300", "-f", "lavfi", "-i", "sine=d=300",
                       "-c:v", "mpeg4", "-q:v", "2", player.folder / "whole.mkv"});
