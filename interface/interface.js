@@ -156,7 +156,7 @@ const noFilm = {
     restartedFrom: undefined,  // where it had gone on from, if nothing lay behind that and it was begun anew
     breaksOff: "",  // what there is to say if it ends here, too early
     hasJumped: false,  // it ends behind a jump
-    isLost: false,  // its file could not be read any more at that end
+    isLost: undefined,  // its file could not be read any more at that end, if the disk has answered
     hasStopped: false,  // its torrent's download has, before the film was complete
     keepOpen: null,  // the viewer's "keep-open", while it is to stay where it breaks off
     hasStayed: false,  // it did
@@ -959,7 +959,7 @@ function endsBehindJump() {
     if (!isFarAhead || !hasJumpedPastPictures()) return false;
     const readsNothing = property("stream-pos", "int64") === null;  // some whole films end with a single picture
     const { idle, "reader-pts": lastKeyframe = idle && readsNothing ? 0 : duration } = cacheState();
-    return film.isLost || haveLinks([film.address]) || duration - lastKeyframe > littleLeft;
+    return (film.isLost ?? readsNothing) || haveLinks([film.address]) || duration - lastKeyframe > littleLeft;
 }
 
 // Whether a file can no longer be read. Of a silent film whose pictures are all keyframes mpv tells no more then than

@@ -663,8 +663,6 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceBeforeAJumpToWhatTheDiskNoLongerGive
         mpv.command({"seek", 10});
         EXPECT_TRUE(way == leaves_at_once ? eventually([&] { return mpv.property("pause") == Json(true); })
                                           : is_said("film.mkv cannot go on there: its disk"));
-        // Of this one the player asks the disk whether it can still be read.
-        if (whole == "mute.mkv") std::this_thread::sleep_for(std::chrono::milliseconds(300));
         quit_with_capital_q();
         std::filesystem::copy_file(player.folder / whole, player.folder / "film.mkv");
         mpv = start({"film.mkv"});
