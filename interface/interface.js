@@ -199,8 +199,7 @@ function beginFilm({ playlist_entry_id: id }) {
     if (film.hasStayed) tell("set", "pause", "no");  // the last one, at its break
     const { end } = film;
     // A folder, or an HLS film whose server refuses it, may have left the list by now, for what it names.
-    const begun = loaded.startsWith(listHead) ? loaded.split("\n")[1] : loaded;
-    const address = (ids.includes(id) ? "" : begun) || playlist[position];
+    const address = (ids.includes(id) ? "" : firstOf(loaded)) || playlist[position];
     film = { ...noFilm, id, address: address ?? "", opens: true, hasEnded: false, restartedFrom: reopenedFrom,
         jump: interruptedJump };
     if (end === "eof" && film.address === brokenOff) brokenOff = "";  // the list has come round to it
@@ -265,10 +264,12 @@ async function locateYtdlp() {
 }
 
 // mpv goes on with the film where the viewer left a list. Films that it gets one by one are none to it: it begins the
-// first. Names in a list are whole lines without blanks at their ends.
-const listHead = "memory://#EXTM3U\n";
+// first. In a PLS list quotes keep blanks at the ends of names, which are whole lines.
+const listHead = "memory://[playlist]\nFile=";
+const listOf = (sources) => listHead + sources.map((source) => `"${source}"`).join("\nFile=");
+const firstOf = (address) => (address.startsWith(listHead) ? address.split("\n")[1].slice(6, -1) : address);
 const isList = (sources) =>
-    sources.length > 1 && sources.every((source) => /^(file:\/\/)?\/.*\S$/.test(source) && !isTorrent(source)) &&
+    sources.length > 1 && sources.every((source) => /^([\w+.-]+:\/)?\/[^\n]*$/.test(source) && !isTorrent(source)) &&
     property("access-references", "flag") !== false;  // else mpv reads none
 
 let openedSources = "";  // what the viewer has opened last …
@@ -289,7 +290,7 @@ async function open(all, endsPause = () => false) {
     const isWanted = () => own === openings;
     if (haveLinks(sources)) await locateYtdlp();
     let place = "replace";
-    for (const source of isList(sources) ? [listHead + sources.join("\n")] : sources) {
+    for (const source of isList(sources) ? [listOf(sources)] : sources) {
         const address = isTorrent(source) ? await openTorrent(source, isWanted, place === "replace") : source;
         if (!isWanted()) return;
         if (address === null) continue;
@@ -1117,7 +1118,7 @@ function noteStart() {
 }
 
 // Whether a film goes on where it made room for another one.
-const isTakenUp = () => film.address === openedByViewer || film.address === brokenOff ||
+const isTakenUp = () => film.address === firstOf(openedByViewer) || film.address === brokenOff ||
     (openedByViewer !== "" && playlist.length === 1);  // it lies in the folder that was opened
 const isToGoOn = () => film.opens && isTakenUp() && leftAt.has(film.address) && isInList();
 
