@@ -1029,7 +1029,9 @@ function notePlace(second) {
     if (second === 0 && hasCover() && isUnheard()) return waitForSound();
     const goesOn = second === film.second + 1 && !hang && !haveLinks([film.address]);
     film.second = second;
-    if (goesOn && (film.place !== undefined || property("stream-pos", "int64") !== null)) film.place = second;
+    if (!goesOn || (film.place === undefined && property("stream-pos", "int64") === null)) return;
+    film.place = second;
+    if (second > 20 && leftAt.has(film.address)) leftAt.set(film.address, second);  // it plays again, in its folder
 }
 
 // What mpv is to keep in place of where it is, if anything: where a film breaks off, or a jump led to nothing, it

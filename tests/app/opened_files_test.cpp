@@ -245,6 +245,28 @@ TEST_F(OpenedFiles, GoOnWhereTheyWereWhenTheyAreOpenedAgainAfterOthers) {
     EXPECT_TRUE(plays_within(mpv, 500, 600));
 }
 
+TEST_F(OpenedFiles, GoOnWhereTheyWereLastAlsoWhereThatWasAmongOthers) {
+    auto mpv = start({"season/1.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 40, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 40, 60));
+    for (const char* next : {"long.mkv", "season"}) EXPECT_EQ(player.run({next}).exit_code, 0);
+    ASSERT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "2 1.mkv"));
+    mpv.command({"seek", 80, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 82, 100));
+    mpv.command({"playlist-next"});
+    ASSERT_TRUE(says(mpv, "${?time-pos:${filename}}", "2.mkv"));
+    EXPECT_EQ(player.run({"season/1.mkv"}).exit_code, 0);
+    ASSERT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "1 1.mkv"));
+    EXPECT_TRUE(plays_within(mpv, 80, 110));
+
+    EXPECT_EQ(player.run({"long.mkv"}).exit_code, 0);
+    ASSERT_TRUE(says(mpv, "${?time-pos:${filename}}", "long.mkv"));
+    EXPECT_EQ(player.run({"season/1.mkv", "season/2.mkv"}).exit_code, 0);
+    ASSERT_TRUE(says(mpv, "${playlist-count} ${?time-pos:${filename}}", "2 1.mkv"));
+    EXPECT_TRUE(plays_within(mpv, 80, 119));
+}
+
 TEST_F(OpenedFiles, GoOnIfTheyAreOpenedAgainWhileTheyPlay) {
     auto mpv = start({"season"});
     ASSERT_TRUE(says(mpv, "${playlist-count} ${filename}", "2 1.mkv"));
