@@ -441,7 +441,8 @@ function openWithFilm(all) {
     const isToOpen = isSame && openedByViewer !== "" && property("idle-active", "flag") === false;
     const plays = isToOpen || ((isSame || isItsFile) && staysOpen && !isOver && isOpen);
     const areSubtitles = subtitles.length > 0 && !films.some(isToPlay);
-    const isToBegin = film.hasEnded && (finishedOpenings < openings || property("idle-active", "flag") === false);
+    const isToBegin = (film.hasEnded || openedByViewer !== "") &&
+        (finishedOpenings < openings || property("idle-active", "flag") === false);
     if (areSubtitles && isToBegin) return nextSubtitles.push(...subtitles);
     const areForFilm = areSubtitles && !film.hasEnded;
     if (!plays && !areForFilm) return openAtOnce(sources);
@@ -2033,7 +2034,7 @@ function endFilm({ reason, ...payload }) {
         if (isOver || (isAnother() && reopenedFilm !== film.address)) reopenFromBeginning();
     }
     if (reason === "stop" && film.place > 20 && !haveLinks([film.address])) skipped = film;
-    if (reason !== "redirect") nextSubtitles = [];
+    if (reason !== "redirect" && film.opens) nextSubtitles = [];
     [film.end, film.opens, film.hasEnded] = [reason, false, true];
     nameWindow();  // mpv can show texts again
     followPointer({ type: "leave" });

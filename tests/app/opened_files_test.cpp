@@ -267,6 +267,18 @@ TEST_F(OpenedFiles, GoOnWhereTheyWereLastAlsoWhereThatWasAmongOthers) {
     EXPECT_TRUE(plays_within(mpv, 80, 119));
 }
 
+TEST_F(OpenedFiles, HaveTheSubtitlesThatFollowThemWhileASlowDiskClosesTheLastFilm) {
+    player.write("data/mpv-home/scripts/slow.lua", R"(
+        mp.add_hook("on_unload", 50, function(hook)
+            hook:defer()
+            mp.add_timeout(1, function() hook:cont() end)
+        end))");
+    auto mpv = start({"season/2.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    for (const char* next : {"long.mkv", "c.srt"}) EXPECT_EQ(player.run({next}).exit_code, 0);
+    EXPECT_TRUE(says(mpv, "${?time-pos:${filename} ${track-list/2/title}}", "long.mkv c.srt"));
+}
+
 TEST_F(OpenedFiles, GoOnIfTheyAreOpenedAgainWhileTheyPlay) {
     auto mpv = start({"season"});
     ASSERT_TRUE(says(mpv, "${playlist-count} ${filename}", "2 1.mkv"));
