@@ -2031,7 +2031,9 @@ function endFilm({ reason, ...payload }) {
         const isBehindJump = performance.now() - lastJump < 1000 && !haveLinks([film.address]);
         skipped = isBehindJump && film.place > 20 ? film : undefined;
         const isOver = film.returnedTo && !hasPlayed && endedEarly.has(film.address);
-        if (isOver || (isAnother() && reopenedFilm !== film.address)) reopenFromBeginning();
+        // On a busy machine this one may have ended, too, before mpv heard that it is to go back to the one before.
+        const mayReopen = ![film.address, playlist[property("playlist-pos", "int64")]].includes(reopenedFilm);
+        if (isOver || (isAnother() && mayReopen)) reopenFromBeginning();
     }
     if (reason === "stop" && film.place > 20 && !haveLinks([film.address])) skipped = film;
     if (reason !== "redirect" && film.opens) nextSubtitles = [];

@@ -291,6 +291,28 @@ TEST_F(KeptPlaces, OwnInterfaceBeginsAShorterRecordingThatHasTheNameOfALongerOne
     }
 }
 
+TEST_F(KeptPlaces, OwnInterfaceBeginsWithTheFirstOfTwoShorterRecordingsHoweverBusyTheMachineIs) {
+    const std::string late = R"(native("mpv").on("event", ({ event }) => {
+        if (event === "end-file") for (const end = performance.now() + 600; performance.now() < end;);
+    });)";
+    player.install(late + platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    std::filesystem::create_directory(player.folder / "news");
+    for (const char* film : {"news/1.ts", "news/2.ts", "news/3.ts"})
+        test::make_film(player.folder / film, "120");
+    for (const char* film : {"news/1.ts", "news/2.ts"}) {
+        test::MpvRemote mpv = start({film});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        mpv.command({"seek", 100, "absolute+exact"});
+        ASSERT_TRUE(plays_within(mpv, 100, 119));
+        quit_with_capital_q();
+        test::make_film(player.folder / film, "50");
+    }
+    test::MpvRemote mpv = start({"news"});
+    std::this_thread::sleep_for(std::chrono::seconds(4));  // mpv goes to and fro
+    EXPECT_TRUE(plays_within(mpv, 1, 20));
+    EXPECT_EQ(mpv.command({"expand-text", "${filename}"}).text(), "1.ts");
+}
+
 TEST_F(KeptPlaces, OwnInterfacePlaysAnAudioBookThatWasLeftWithItsSoundOff) {
     test::make_song(player.folder / "book.mp3", "1500");
     test::run_ffmpeg({"-i", player.folder / "book.mp3", "-vn", "-c", "copy", player.folder / "bare.mp3"});
