@@ -27,6 +27,10 @@ Result<std::filesystem::path> temporary_folder();
 // XDG_RUNTIME_DIR that belongs to another user counts as none.
 Result<std::filesystem::path> runtime_folder();
 
+// A path that leads to the folder also when somebody has renamed it since, for as long as this process runs.
+// No other process can use it.
+std::filesystem::path path_through_renames(const std::filesystem::path& folder);
+
 // Whether this user made the folder, as far as its disk can tell: some, such as those of Windows, give all to
 // one user. So that this shows, a folder of another user gets a new one beside it for a moment.
 bool was_made_by_user(const std::filesystem::path& folder);

@@ -1,5 +1,6 @@
 #include "platform/folders.h"
 
+#include <fcntl.h>
 #include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -94,6 +95,11 @@ Result<std::filesystem::path> runtime_folder() {
         return private_folder(*session / "quorvane2");
     }
     return temporary_folder();
+}
+
+std::filesystem::path path_through_renames(const std::filesystem::path& folder) {
+    const int held = ::open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    return held < 0 ? folder : std::filesystem::path("/proc/self/fd") / std::to_string(held);
 }
 
 bool was_made_by_user(const std::filesystem::path& folder) {

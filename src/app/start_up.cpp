@@ -143,7 +143,7 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
 
     std::unique_ptr<guests::StorageHold> storage;
     if (!guest) {
-        storage = guests::StorageHold::take(home::resolve_data_dir());
+        storage = guests::StorageHold::take(home::follow_portable_root(home::resolve_data_dir()));
         if (!storage) return open_further_window(start_sources(arguments));
     } else if (auto claimed = claim_guest_folder(); !claimed) {
         log_line("[guest] this window's folder could not be named as its own, and it does not start: {}",
@@ -173,7 +173,7 @@ int run_player(std::span<const std::string> arguments, bool restarted) {
         home::append_update_log("title " + setup.title);
     }
     setup.package = home::resolve_ui_package_path();
-    setup.data_folder = home::resolve_data_dir();
+    setup.data_folder = home::follow_portable_root(home::resolve_data_dir());
     setup.visible = !home::switch_is_on("QVUI_HIDDEN");
     setup.exact_feedback = home::switch_is_on("QVUI_EXACT_FEEDBACK");
     setup.single_instance = installed && !guest;

@@ -3,6 +3,7 @@
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/folders.h"
+#include "platform/paths.h"
 #include "platform/program.h"
 #include "platform/updater/installation.h"
 
@@ -72,6 +73,12 @@ fs::path resolve_cache_dir() {
 const std::optional<fs::path>& portable_root() {
     static const auto& root = *new std::optional<fs::path>(find_portable_root());
     return root;
+}
+
+fs::path follow_portable_root(const fs::path& path) {
+    if (!portable_root() || !platform::lies_within(path, *portable_root())) return path;
+    static const auto& root = *new fs::path(platform::path_through_renames(*portable_root()));
+    return root / path.lexically_relative(*portable_root());
 }
 
 std::optional<fs::path> find_ui_package() { return beside_program("interface.js"); }

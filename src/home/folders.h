@@ -31,6 +31,10 @@ std::filesystem::path resolve_cache_dir();
 // The folder that a portable copy is carried around in; nothing in every other copy.
 const std::optional<std::filesystem::path>& portable_root();
 
+// A path in there, for what is kept while the viewer may rename that folder: it stays with the copy. Other
+// paths are left as they are. For this process alone.
+std::filesystem::path follow_portable_root(const std::filesystem::path& path);
+
 // The interface package beside the program, when it is there.
 std::optional<std::filesystem::path> find_ui_package();
 bool installed_layout_present();

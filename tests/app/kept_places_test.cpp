@@ -404,6 +404,28 @@ TEST_F(KeptPlaces, OwnInterfaceGoesOnWithTheLinkWhereACapitalQQuits) {
     }
 }
 
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAPortableCopyThatIsRenamedMeanwhile) {
+    test::make_film(player.folder / "long.mkv", "120");
+    const std::string interface = platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value();
+    player.install("localStorage.setItem('seen', (localStorage.getItem('seen') ?? '') + 'x');" + interface,
+                   "stick/current");
+    player.write("stick/Update.exe", "");
+    player.write("stick/.portable", "");
+    player.environment.push_back({"QVUI_DATA_DIR", {}});
+    player.environment.push_back({"APPDATA", {}});
+    test::MpvRemote mpv = start({"long.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 60, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 60, 110));
+    std::filesystem::rename(player.folder / "stick", player.folder / "player");
+    quit_with_capital_q();
+    player.program = player.folder / "player/current/quorvane2";
+    mpv = start({"long.mkv"});
+    EXPECT_TRUE(plays_within(mpv, 60, 110));
+    quit_with_capital_q();
+    EXPECT_THAT(player.text_of("player/Quorvane2-data/localStorage.json"), HasSubstr(R"(["seen","xx"])"));
+}
+
 TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAFilmThatBreaksOff) {
     player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
     test::make_film(player.folder / "whole.mkv", "60");

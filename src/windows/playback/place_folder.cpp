@@ -109,7 +109,7 @@ Result<> PlaceFolder::install(const Mpv& mpv) {
     choose(mpv, chosen);
     // Else mpv makes it, for everybody to read. A link may lead to a silent disk.
     const fs::path data = home::resolve_first_player_dir();
-    const bool has_places = platform::lies_within(viewers_, data);
+    const bool has_places = platform::lies_within(viewers_, home::follow_portable_root(data));
     if (make_usable(data, true, has_places) && has_places && platform::read_link(viewers_).empty())
         make_usable(viewers_, false, true);
     folders_of_kinds_ = folders_in_profiles(mpv);
@@ -147,8 +147,8 @@ Result<> PlaceFolder::make_own_folder() {
 void PlaceFolder::choose(const Mpv& mpv, const std::string& folder) {
     const auto chosen = expand_folder(mpv, folder);
     if (!chosen) return;
-    note_place_folder(*chosen);
-    viewers_ = *chosen;
+    viewers_ = home::follow_portable_root(*chosen);
+    note_place_folder(viewers_);
 }
 
 void PlaceFolder::note_choice(const Mpv& mpv, const std::string& film) {
