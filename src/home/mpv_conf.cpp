@@ -215,6 +215,7 @@ Result<> set_mpv_conf_key(const std::string& key, const std::optional<std::strin
         for (std::string* line : found) line->insert(line->begin(), '#');
         return write_lines(file, lines);
     }
+    if (!found.empty() && plain_value(parse_mpv_conf_line(*found.back())->value) == *value) return {};
     const bool looks_commented = without_trailing_comment(*value, comment_sign) != trim_end(*value);
     const std::string quote = !looks_commented ? "" : value->contains('"') ? "'" : "\"";
     if (looks_commented && value->contains(quote)) {

@@ -39,9 +39,10 @@ struct MpvConf {
 };
 Result<MpvConf> read_mpv_conf();
 
-// Puts "key=value" in place of the last line that sets the key, or at the end, before the first profile.
-// Without a value, every line that sets the key becomes a comment. A key or value with a line break or a NUL
-// is refused, and so is a key that would not be read back.
+// Puts "key=value" in place of the last line that sets the key, or at the end, before the first profile. A
+// line that says so already keeps its quotes and its comment. Without a value, every line that sets the key
+// becomes a comment. A key or value with a line break or a NUL is refused, and so is a key that would not be
+// read back.
 Result<> set_mpv_conf_key(const std::string& key, const std::optional<std::string>& value);
 
 }  // namespace qv::home

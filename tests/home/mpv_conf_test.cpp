@@ -83,6 +83,14 @@ TEST_F(MpvConfFile, ChangesOneOption) {
     EXPECT_EQ(content(), "fs=no\nvolume=50\n[night]\nvolume=10\n");
 }
 
+TEST_F(MpvConfFile, StaysAsItIsWhereWhatWasReadIsSetAgain) {
+    const std::string text = "title='\"Film\"'\nosd-msg1=\" a \"\nvolume=80 # quiet\n";
+    write(text);
+    const MpvConf conf = read_mpv_conf().value();
+    for (const auto& [key, value] : conf.options) EXPECT_TRUE(set_mpv_conf_key(key, value));
+    EXPECT_EQ(content(), text);
+}
+
 TEST_F(MpvConfFile, TakesNoSecondLine) {
     write("a=1\r\n");
     const std::string bad[] = {"x\nscript=/tmp/x.lua", "x\rb=2", std::string("x\0", 2)};
