@@ -8,6 +8,7 @@
 #include <system_error>
 
 #include "base/text.h"
+#include "base/url.h"
 #include "platform/files.h"
 #include "src/media/media_source.h"
 #include "src/media/real_paths.h"
@@ -97,7 +98,14 @@ bool lies_outside_allowed_folders(std::string_view path, const PrivateMediaList&
 bool is_listed(std::string_view source, const PrivateMediaList& list) {
     if (list.paths.empty()) return false;
     if (lies_in_any(source, list.paths)) return true;
-    if (classify_media_source(source) == MediaSourceKind::torrent) {
+    const MediaSourceKind kind = classify_media_source(source);
+    if (kind == MediaSourceKind::link) {
+        std::vector<std::string> links;
+        for (const std::string& listed : list.paths)
+            if (listed.contains("://")) links.push_back(without_login(listed));
+        return path_is_under_any_folder(without_login(source), links);
+    }
+    if (kind == MediaSourceKind::torrent) {
         const std::string_view file = streamed_torrent_file(source);
         return !file.empty() && path_is_under_any_folder("torrent:" + std::string(file), list.paths);
     }

@@ -76,6 +76,7 @@ TEST(PrivateMedia, FollowsTheViewersLists) {
     with_torrents.torrent_root = "d:/media/torrents";
     const PrivateMediaList whole_machine{.paths = {"/own"}, .allowed = {" / "}};
     const PrivateMediaList everything{.all = true};
+    const PrivateMediaList hidden_link{.paths = {"https://ada:pass@example.org/films"}};
     const PrivateMediaList hidden_torrents{.paths = {"/films"}, .torrent_root = "/films/torrents"};
     const PrivateMediaList hidden_torrent{.paths = {"torrent:" + std::string(40, 'a') + "/"}};
     const std::string torrent = "http://127.0.0.1:9/t/" + std::string(40, 'a') + "/0";
@@ -88,6 +89,9 @@ TEST(PrivateMedia, FollowsTheViewersLists) {
         {excluding, "/films/secret/a.mkv", true},
         {excluding, "/films/a.mkv", false},
         {excluding, "HTTPS://example.org/a", true},
+        {excluding, "https://ada:pass@example.org/a", true},
+        {excluding, "https://ada:pass@example.com/a", false},
+        {hidden_link, "https://example.org/films/a", true},
         {excluding, "magnet:?xt=1", false},
         {excluding, "", false},
         {excluding, torrent, false},
