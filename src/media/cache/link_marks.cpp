@@ -37,6 +37,12 @@ std::string link_marks(std::string_view link) {
     return marks;
 }
 
+std::string without_secrets(std::string_view source) {
+    if (source.starts_with(link_record) || !may_name_link(source)) return std::string(source);
+    const auto parts = wrapped_sources(source);
+    return std::string(link_record) + (parts && parts->empty() ? link_marks(source) : "");
+}
+
 std::function<bool(std::string_view)> link_marks_filter(const SourceFilter& filter,
                                                         const std::vector<std::string>& names) {
     if (filter("http://link"))

@@ -20,6 +20,11 @@ bool may_name_link(std::string_view source);
 // What tells a link, which has a "://", and the addresses above it, each of which may be hidden.
 std::string link_marks(std::string_view link);
 
+inline constexpr std::string_view link_record = "link-marks:";
+// What may be written down of a source: of a link its marks alone, behind `link_record`, and of one inside of
+// another address not even those. Any other source as it is, and so is what this has returned before.
+std::string without_secrets(std::string_view source);
+
 // Picks the marks of links that are among `names` or lie below one of them, and those of all links if
 // `filter` picks any link.
 std::function<bool(std::string_view marks)> link_marks_filter(const SourceFilter& filter,

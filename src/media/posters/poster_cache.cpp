@@ -4,6 +4,7 @@
 #include <set>
 
 #include "platform/files.h"
+#include "src/media/cache/link_marks.h"
 
 namespace qv::media {
 namespace {
@@ -59,8 +60,9 @@ Result<bool> PosterCache::store(std::string_view id, std::string_view source, By
     if (origin == PosterOrigin::decoded) {
         write.keep_existing = [&write] { return picture_in(content_of(write.target)).has_value(); };
     }
-    QV_TRY(const bool installed,
-           store_.install(write, build_poster_file({PosterFileKind::picture, source, jpeg})));
+    QV_TRY(
+        const bool installed,
+        store_.install(write, build_poster_file({PosterFileKind::picture, without_secrets(source), jpeg})));
     if (installed && origin == PosterOrigin::decoded) remove_cache_file(path_of(id, PosterFileKind::marker));
     return installed;
 }
@@ -100,7 +102,12 @@ std::size_t PosterCache::remove_where(const CacheStore::Lock& /*lock*/, const So
     return remove_cache_files(store_.folder(CacheKind::posters), [&](const fs::path& path) {
         const std::string content = content_of(path);
         const auto file = parse_poster_file(content);
-        return !file || filter(file->source);
+        if (!file || filter(file->source)) return true;
+        const std::string source = without_secrets(file->source);
+        if (source != file->source)  // an earlier version has written the link
+            static_cast<void>(platform::replace_file(
+                path, build_poster_file({file->kind, source, file->payload}), {.durable = false}));
+        return false;
     });
 }
 

@@ -49,7 +49,7 @@ bool is_network_source(std::string_view source) {
     if (colon == std::string_view::npos) return false;
     return source.starts_with("plugin://") ||
            is_one_of(ascii_lower(source.substr(0, colon)), "http", "https", "rtmp", "rtmps", "rtsp", "mms",
-                     "mmsh", "udp", "srt", "magnet");
+                     "mmsh", "udp", "srt", "magnet", "link-marks");
 }
 
 }  // namespace qv::media

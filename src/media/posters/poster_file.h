@@ -4,7 +4,8 @@
 //     "QVP3"   u16 length, source   JPEG
 //     "QVX1"   u16 length, source   u64 size   u8 1   i128 modification time in nanoseconds
 //
-// They name their source so that they can be found when it is forgotten.
+// They name their source so that they can be found when it is forgotten: a link by its marks alone
+// (without_secrets in src/media/cache/link_marks.h).
 #pragma once
 
 #include <cstdint>

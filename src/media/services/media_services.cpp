@@ -33,13 +33,13 @@ std::size_t remove_picked(CacheStore& store, const SourceFilter& filter, const R
            });
 }
 
-// Some records name a link by its marks alone, and a magnet link by its torrent. `names` are what the filter
-// was made of.
+// Some records name a link by its marks alone, or not at all, and a magnet link by its torrent. `names` are
+// what the filter was made of.
 SourceFilter including_links(const SourceFilter& filter, const std::vector<std::string>& names) {
     std::set<std::string, std::less<>> torrents;
     for (const std::string& name : names) torrents.insert(without_trackers(name));
     return [filter, torrents, picks_marks = link_marks_filter(filter, names)](std::string_view source) {
-        if (take_prefix(source, link_record)) return picks_marks(source);
+        if (take_prefix(source, link_record)) return source.empty() || picks_marks(source);
         return filter(source) || torrents.contains(source);
     };
 }

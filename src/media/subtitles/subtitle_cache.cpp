@@ -8,7 +8,6 @@
 #include "src/media/cache/link_marks.h"
 #include "src/media/free_name.h"
 #include "src/media/media_source.h"
-#include "src/media/wrapped_sources.h"
 
 namespace qv::media {
 namespace {
@@ -30,17 +29,9 @@ void remove_records_without_subtitle(const fs::path& folder) {
     });
 }
 
-// None for a link inside of another address, so the subtitle goes with the next film that is forgotten.
-std::vector<std::string> recorded_names(const std::vector<std::string>& sources) {
-    std::vector<std::string> names;
-    for (const std::string& source : sources) {
-        if (source.starts_with(link_record) || !may_name_link(source)) {
-            names.push_back(without_trackers(source));
-        } else if (const auto parts = wrapped_sources(source); parts && parts->empty()) {
-            names.push_back(std::string(link_record) + link_marks(source));
-        }
-    }
-    return names;
+std::vector<std::string> recorded_names(std::vector<std::string> sources) {
+    for (std::string& source : sources) source = without_trackers(without_secrets(source));
+    return sources;
 }
 
 // Earlier versions kept links with their passwords. Written in place, a record keeps its labels, and others

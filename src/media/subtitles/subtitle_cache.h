@@ -4,8 +4,8 @@
 //     7.pt-BR.srt           a subtitle
 //     7.pt-BR.srt.sources   what its film is found by when that is forgotten, as a JSON array of texts
 //
-// The texts are sources. Of a link they hold its marks alone (src/media/cache/link_marks.h), behind
-// `link_record`, and of a magnet link its info hash (without_trackers).
+// The texts are sources, of a link its marks alone (without_secrets in src/media/cache/link_marks.h), and of
+// a magnet link its info hash (without_trackers).
 #pragma once
 
 #include <cstddef>
@@ -22,8 +22,6 @@ namespace qv::media {
 
 // Nearly all are smaller.
 inline constexpr std::size_t usual_subtitle_size = 256 * 1024;
-
-inline constexpr std::string_view link_record = "link-marks:";
 
 class SubtitleCache {
 public:

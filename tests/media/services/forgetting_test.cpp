@@ -123,6 +123,23 @@ TEST_F(Forgetting, NoSecretOfALinkIsKeptWithItsSubtitles) {
     EXPECT_TRUE(cached(CacheKind::subtitles).empty());
 }
 
+TEST_F(Forgetting, NoSecretOfALinkIsKeptWithItsPoster) {
+    const std::string link = "https://ada:secret@site.test/films/film.mkv?token=1";
+    const auto keep = [&](const std::string& id, const std::string& source) {
+        return media.posters.store(id, source, "jpeg", PosterOrigin::chosen, {media.store.generation(), {}});
+    };
+    write("cache/posters/0123456789abcdef.qvp",  // by an earlier version
+          build_poster_file({PosterFileKind::picture, link, "jpeg"}));
+    EXPECT_EQ(keep("plain", link), true);
+    EXPECT_EQ(keep("wrapped", "lavf://" + link), true);
+    EXPECT_EQ(media.forget_private({.paths = {"https://site.test/series"}}), 0U);
+    EXPECT_EQ(files_naming("secret") + files_naming("token"), 0);
+    EXPECT_OK(media.posters.load("plain"));
+    EXPECT_EQ(files_naming("link-marks:"), 2);
+    media.forget_private({.paths = {"https://site.test/films"}});
+    EXPECT_EQ(files_naming("link-marks:"), 0);
+}
+
 TEST_F(Forgetting, WhatIsPrivateIsNeitherReadNorKept) {
     EXPECT_EQ(media.forget_private({.all = true}), 0U);
     set_private_media({.paths = {gone}});
