@@ -98,6 +98,11 @@ std::string cached_name(std::string_view source) {
     return path && path->is_absolute() ? source_of_file(*path) : std::string(source);
 }
 
+std::string plain_link(std::string_view link) {
+    take_prefix(link, "ytdl://");
+    return without_login(link);
+}
+
 std::string without_trackers(std::string_view source) {
     if (!starts_with_ignoring_ascii_case(trim(source), "magnet:")) return std::string(source);
     constexpr std::string_view name = "urn:btih:";

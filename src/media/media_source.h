@@ -33,6 +33,9 @@ std::string source_of_file(const std::filesystem::path& file);
 // however it is addressed.
 std::string cached_name(std::string_view source);
 
+// What all links to one film have in common: no login, nor the "ytdl://" that has mpv ask yt-dlp.
+std::string plain_link(std::string_view link);
+
 // A magnet link as "torrent:INFO_HASH", by which interfaces know its torrent: the address of a tracker may
 // hold a password. Any other source as it is.
 std::string without_trackers(std::string_view source);

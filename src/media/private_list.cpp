@@ -8,7 +8,6 @@
 #include <system_error>
 
 #include "base/text.h"
-#include "base/url.h"
 #include "platform/files.h"
 #include "src/media/media_source.h"
 #include "src/media/real_paths.h"
@@ -102,8 +101,8 @@ bool is_listed(std::string_view source, const PrivateMediaList& list) {
     if (kind == MediaSourceKind::link) {
         std::vector<std::string> links;
         for (const std::string& listed : list.paths)
-            if (listed.contains("://")) links.push_back(without_login(listed));
-        return path_is_under_any_folder(without_login(source), links);
+            if (listed.contains("://")) links.push_back(plain_link(listed));
+        return path_is_under_any_folder(plain_link(source), links);
     }
     if (kind == MediaSourceKind::torrent) {
         const std::string_view file = streamed_torrent_file(source);

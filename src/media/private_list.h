@@ -48,7 +48,7 @@ bool part_is_private(std::string_view part, const PrivateMediaList& list);
 bool part_is_private_to_delete(std::string_view part, const PrivateMediaList& list);
 
 // Whether `paths` names the part, as it is written, as interfaces know it, or without its detours ("..",
-// "//", "file:"), or a link without its login; or anything on the disc that it plays.
+// "//", "file:"), or the same link (plain_link); or anything on the disc that it plays.
 bool is_listed(std::string_view part, const PrivateMediaList& list);
 
 // While folders are allowed: whether a path lies outside of them, or inside in a private one. A path with "."

@@ -91,6 +91,7 @@ TEST(PrivateMedia, FollowsTheViewersLists) {
         {excluding, "HTTPS://example.org/a", true},
         {excluding, "https://ada:pass@example.org/a", true},
         {excluding, "https://ada:pass@example.com/a", false},
+        {excluding, "ytdl://https://example.org/a", true},
         {hidden_link, "https://example.org/films/a", true},
         {excluding, "magnet:?xt=1", false},
         {excluding, "", false},

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "base/url.h"
 #include "src/media/media_source.h"
 #include "src/media/wrapped_sources.h"
 
@@ -18,7 +17,7 @@ bool is_link(std::string_view source) { return classify_media_source(source) == 
 std::string link_mark(std::string_view text) { return fmt::format("{:016x}", stable_str_hash(text)); }
 
 // A password must not be told by its hash.
-std::string comparable(std::string_view link) { return lower_case(without_login(link)); }
+std::string comparable(std::string_view link) { return lower_case(plain_link(link)); }
 
 }  // namespace
 

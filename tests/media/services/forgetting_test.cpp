@@ -131,11 +131,12 @@ TEST_F(Forgetting, NoSecretOfALinkIsKeptWithItsPoster) {
     write("cache/posters/0123456789abcdef.qvp",  // by an earlier version
           build_poster_file({PosterFileKind::picture, link, "jpeg"}));
     EXPECT_EQ(keep("plain", link), true);
+    EXPECT_EQ(keep("page", "ytdl://" + link), true);
     EXPECT_EQ(keep("wrapped", "lavf://" + link), true);
     EXPECT_EQ(media.forget_private({.paths = {"https://site.test/series"}}), 0U);
     EXPECT_EQ(files_naming("secret") + files_naming("token"), 0);
     EXPECT_OK(media.posters.load("plain"));
-    EXPECT_EQ(files_naming("link-marks:"), 2);
+    EXPECT_EQ(files_naming("link-marks:"), 3);
     media.forget_private({.paths = {"https://site.test/films"}});
     EXPECT_EQ(files_naming("link-marks:"), 0);
 }
