@@ -17,7 +17,6 @@
 #include "host/event_sink.h"
 #include "host/module.h"
 #include "host/window.h"
-#include "platform/files.h"
 #include "platform/log.h"
 #include "platform/program.h"
 #include "platform/threads.h"
@@ -29,6 +28,7 @@
 #include "src/guests/guest_folder.h"
 #include "src/guests/guest_server.h"
 #include "src/guests/waiting_changes.h"
+#include "src/home/clipboard_picture.h"
 #include "src/home/folders.h"
 #include "src/home/logs/log_redirection.h"
 #include "src/home/logs/mpv_log.h"
@@ -56,7 +56,6 @@ using platform::log_line;
 
 constexpr auto cleanup_timeout = 8s;
 constexpr auto torrents_end_timeout = 5s;  // within the clean-up
-constexpr auto longest_copying = 5s;       // of a picture to the clipboard
 
 // Lets the windows that are opened from this one ask it, and change its storage until the end. Clears away
 // what earlier ones left behind.
@@ -65,6 +64,7 @@ std::shared_ptr<guests::GuestServer> serve_guests(const std::stop_token& end) {
     static_cast<void>(platform::start_detached_thread("start-sweep", [] {
         guests::sweep_ended_guest_folders(guests::guest_root_dir());
         media::remove_left_inputs();
+        home::remove_left_clipboard_pictures();
         catalog::remove_abandoned_copies(catalog::ytdlp_exe_path(home::resolve_data_dir()));
     }));
     const auto notify = [] { host::emit_module_event("mpv", "window", JsonObject()); };
@@ -114,27 +114,6 @@ struct Running {
     std::future<void> receivers_end;
 };
 
-// One that mpv has written, but that never got to the clipboard. It may show a private film. A newer one may
-// be another player's on its way, and then this returns false.
-bool delete_clipboard_picture() {
-    const auto picture = home::clipboard_picture();
-    const auto info = picture ? platform::file_info(*picture) : fail(picture.error());
-    if (!info) return true;
-    if (info->modified >= std::chrono::system_clock::now() - longest_copying) return false;
-    static_cast<void>(platform::remove_file(*picture));
-    return true;
-}
-
-// A crash may have left it a moment ago.
-void delete_left_clipboard_picture() {
-    if (delete_clipboard_picture()) return;
-    const auto delete_later = [] {
-        std::this_thread::sleep_for(longest_copying);
-        delete_clipboard_picture();
-    };
-    static_cast<void>(platform::start_detached_thread("left-picture", delete_later));  // else at the exit
-}
-
 // Runs once on the window's thread, when the main window exists.
 void window_setup_hook(Running& running, host::Window& window) {
     const auto& player = running.subsystems.player;
@@ -152,7 +131,6 @@ void window_setup_hook(Running& running, host::Window& window) {
     home::claim_mpv_log_folder();  // not earlier: a launch that is handed over leaves the log alone
     windows::remove_left_place_folders();
     running.subsystems.media->screen_frame.sweep_poster_frame_files();  // a crash leaves the last one
-    if (running.storage) delete_left_clipboard_picture();               // likewise
     running.subsystems.casting->open_cache_in_background();
     system::start_file_type_registration_thread();
     if (running.storage) running.guest_server = serve_guests(running.end.get_token());
@@ -203,7 +181,7 @@ void run_exit_cleanup(Running& running, Result<host::End>& end) {
     }
     windows::finish_places_work(deadline);
     running.subsystems.media->screen_frame.discard();
-    delete_clipboard_picture();
+    home::remove_own_clipboard_picture();
     media::remove_own_inputs();
     if (closed) running.subsystems.updates->apply_update_at_quit();
 }

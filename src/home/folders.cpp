@@ -95,11 +95,6 @@ fs::path resolve_resources_dir() {
     return beside_program("resources").value_or(source_interface() / "resources");
 }
 
-Result<fs::path> clipboard_picture() {
-    QV_TRY(const fs::path folder, platform::temporary_folder());
-    return folder / "qvui-clipboard.png";
-}
-
 bool guest_dir_env_is_set() { return guest_folder().has_value(); }
 
 std::optional<std::string> guest_update_block_reason() {

@@ -45,9 +45,6 @@ std::filesystem::path resolve_ui_package_path();
 // Files that come with the interface: QVUI_RESOURCES, "resources" beside the program, or the source tree's.
 std::filesystem::path resolve_resources_dir();
 
-// Where mpv writes the picture that goes to the clipboard next.
-Result<std::filesystem::path> clipboard_picture();
-
 // Whether another player opened this window.
 bool guest_dir_env_is_set();
 

@@ -7,8 +7,10 @@
 
 #include "base/digest.h"
 #include "base/text.h"
+#include "base/text_parsing.h"
 #include "platform/files.h"
-#include "src/home/folders.h"
+#include "platform/folders.h"
+#include "src/home/clipboard_picture.h"
 #include "tests/app/cast_script.h"
 #include "tests/app/scripted_player.h"
 #include "tests/support/dvd.h"
@@ -543,8 +545,8 @@ TEST_F(PrivateFilms, LeaveNoScreenshotThatWasToBecomeAPoster) {
         console.log(mpv.screenshotClipPath());
     )";
     const auto done = run(take_screenshot + "ui.close();");
-    EXPECT_THAT(done.output, HasSubstr("/poster-frame-"));
-    EXPECT_FALSE(fs::exists(done.output.substr(0, done.output.find('\n'))));
+    EXPECT_THAT(done.output, AllOf(HasSubstr("/poster-frame-"), HasSubstr("/qvui-clipboard.png\n")));
+    for (const std::string_view file : split(trim(done.output), '\n')) EXPECT_FALSE(fs::exists(file)) << file;
 
     auto started = start(command(take_screenshot));
     const fs::path screenshot = started.output.next_line().value_or("");
@@ -552,21 +554,18 @@ TEST_F(PrivateFilms, LeaveNoScreenshotThatWasToBecomeAPoster) {
     started.process.kill();
     started.process.wait();
     EXPECT_TRUE(fs::exists(screenshot) && fs::exists(for_clipboard));
-    // A fresh one may be on its way from another player.
-    fs::last_write_time(for_clipboard, fs::file_time_type::clock::now() - std::chrono::seconds(10));
-    run("ui.close();");
-    EXPECT_FALSE(fs::exists(screenshot) || fs::exists(for_clipboard));
-}
-
-// Another player might have just written it.
-TEST_F(PrivateFilms, LeaveNoPictureForTheClipboardWhenThePlayerStartsRightAfterACrash) {
-    const TemporaryVariable folder{"TMPDIR", player.folder.native()};
-    ASSERT_OK(platform::create_file(home::clipboard_picture().value(), "a picture"));
-    const auto done = run(script_tools + R"(
-        await until(async () => !(await mpv.pathsExist([mpv.screenshotClipPath()]))[0]);
+    // Another player's may be on its way to the clipboard.
+    const fs::path of_other = home::clipboard_picture().value();
+    ASSERT_OK(platform::create_file(of_other, "a picture"));
+    const fs::path of_earlier_version = platform::temporary_folder().value() / "qvui-clipboard.png";
+    ASSERT_OK(platform::replace_file(of_earlier_version, "a picture"));
+    run("const left = ['" + for_clipboard.native() + "', '" + of_earlier_version.native() + R"('];
+        await until(async () => !(await mpv.pathsExist(left)).includes(true));
         ui.close();
     )");
-    EXPECT_EQ(done.output, "") << done.errors;
+    EXPECT_FALSE(fs::exists(screenshot));
+    EXPECT_TRUE(fs::exists(of_other));
+    home::remove_own_clipboard_picture();
 }
 
 // Every user of the machine can read those.

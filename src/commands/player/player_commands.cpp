@@ -14,6 +14,7 @@
 #include "platform/files.h"
 #include "platform/locked.h"
 #include "platform/log.h"
+#include "src/home/clipboard_picture.h"
 #include "src/home/folders.h"
 #include "src/home/mpv_conf.h"
 #include "src/home/switches.h"
