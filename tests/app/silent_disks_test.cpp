@@ -239,10 +239,7 @@ TEST_F(SilentDisks, OwnInterfacePlaysALaterLaunchWhileMpvHangs) {
     test::make_film(player.folder / "first.mkv", "600");
     auto mpv = start({"first.mkv"});
     ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    // Until the interface has followed all that came before: one that is behind has no time for a launch.
-    mpv.set("fullscreen", true);
-    ASSERT_TRUE(eventually(fills_the_screen));
-    hang(mpv, list);
+    hang(mpv, list);  // while the interface still follows the film's beginning
     EXPECT_EQ(player.run({"film.mkv"}).exit_code, 0);
     EXPECT_TRUE(eventually([&] {
         test::MpvRemote next(player.folder / "socket");

@@ -16,7 +16,9 @@ using namespace std::chrono_literals;
 constexpr auto patience = 5s;
 // For what takes mpv no work: on a busy machine it answered within 0.4 s, even under ASan.
 constexpr auto short_patience = 2s;
-constexpr auto patience_with_silence = 200ms;
+// An interface may ask forty things in a row. That mpv is back shows in its late answers, however short this
+// is.
+constexpr auto patience_with_silence = 20ms;
 
 bool is_only_noted(const std::vector<const char*>& words) {
     if (std::string_view(words[0]) == "set" && words.size() > 1) {
