@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <filesystem>
 #include <optional>
+#include <string>
+#include <system_error>
 #include <vector>
 
 #include "base/text.h"
@@ -37,13 +39,18 @@ struct Candidate {
     std::string stem;  // in lower case
 };
 
+// Looks at the names first: interfaces ask for each of thousands of songs in one folder.
 std::vector<Candidate> pictures_in(const fs::path& folder) {
     std::vector<Candidate> pictures;
-    for (const auto& entry : platform::readable_entries(folder)) {
-        if (entry.is(platform::FileKind::file) && entry.info->size <= max_cover_bytes &&
-            !entry.name().starts_with('.') &&
-            is_one_of(ascii_lower(entry.path.extension().native()), ".jpg", ".jpeg", ".png", ".webp")) {
-            pictures.push_back({entry.path, lower_case(entry.path.stem().native())});
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
+        const fs::path& path = entry->path();
+        const std::string ending = ascii_lower(path.extension().native());
+        if (!is_one_of(ending, ".jpg", ".jpeg", ".png", ".webp")) continue;
+        const auto info = platform::file_info(path, platform::Links::keep);
+        if (info && info->kind == platform::FileKind::file && info->size <= max_cover_bytes &&
+            !path.filename().native().starts_with('.')) {
+            pictures.push_back({path, lower_case(path.stem().native())});
         }
     }
     std::ranges::sort(pictures, {}, &Candidate::path);
