@@ -16,6 +16,9 @@ using Sources = std::vector<std::string>;
 // Keeps the work linear in the length of the text.
 constexpr int max_depth = 8;
 
+// Callers ask the disk about each, while a film waits.
+constexpr std::size_t max_sources = 1000;
+
 // Takes what stands before the first of these characters, or everything.
 std::string_view take_until(std::string_view& text, std::string_view ends) {
     const std::string_view taken = text.substr(0, text.find_first_of(ends));
@@ -161,7 +164,7 @@ bool add_wrapped_sources(std::string_view source, int depth, Sources& found) {
         wrappers, [&](const auto& each) { return starts_with_ignoring_ascii_case(source, each.first); });
     if (wrapper == std::end(wrappers)) {
         if (depth > 0 && !source.empty()) found.emplace_back(source);
-        return true;
+        return found.size() <= max_sources;
     }
     if (depth == max_depth) return false;
     return std::ranges::all_of(

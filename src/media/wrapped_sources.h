@@ -11,8 +11,8 @@
 namespace qv::media {
 
 // The innermost sources that stand inside of one; none for a plain path or link. Judged by the text alone: a
-// file that lists others is not read. Nothing when that cannot tell: wrappers are nested too deeply, or the
-// address is itself a file's content ("memory://…").
+// file that lists others is not read. Nothing when that cannot tell: wrappers are nested too deeply, there
+// are over a thousand sources, or the address is itself a file's content ("memory://…").
 std::optional<std::vector<std::string>> wrapped_sources(std::string_view source);
 
 }  // namespace qv::media

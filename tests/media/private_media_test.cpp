@@ -273,6 +273,15 @@ TEST(PrivateMedia, WhatIsWrappedTooDeeplyToTellIsPrivate) {
     }
 }
 
+// Each would be asked for on the disk, while the next film waits.
+TEST(PrivateMedia, WhatNamesTooManyFilesToAskForIsPrivate) {
+    const PrivateMediaList list{.paths = {"/films/hide"}};
+    std::string source = "edl:///a";
+    for (int files = 1; files < 1000; ++files) source += ";/a";
+    EXPECT_FALSE(source_matches_private_list(source, list));
+    EXPECT_TRUE(source_matches_private_list(source + ";/a", list));
+}
+
 TEST(PrivateMedia, AFileInAnAddressMayListPrivateOnes) {
     const PrivateMediaList list{.paths = {"/films/hide"}};
     for (const char* source : {"memory://#EXTM3U\n/films/hide/a.mkv", "slice://0@HEX://23455854"}) {
