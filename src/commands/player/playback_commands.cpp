@@ -25,6 +25,7 @@ using Player = std::shared_ptr<windows::PlayerState>;
 
 // Far more than a core needs unless its film's disk or server has gone silent.
 constexpr auto core_end_timeout = 3s;
+constexpr auto hung_core_end_timeout = 1s;  // it has had its time
 
 // Does the work and leaves a start mark when it kept the interface waiting; `describe` names the call.
 template <class Describe, class Work>
@@ -54,14 +55,20 @@ Result<> zoom_and_pan(windows::PlayerState& player, double zoom, double x, doubl
     return windows::set_mpv_property(player, "video-pan-y", y);
 }
 
+bool hangs(windows::PlayerState& player) {
+    const auto calls = windows::lock_mpv_calls(player);
+    return calls && (*calls)->get("pause", MPV_FORMAT_FLAG, {}) == windows::BoundedCalls::no_answer;
+}
+
 void add_core_commands(Commands& commands, const Player& player) {
     commands.implement("mpv", "init",
                        [player](windows::WantedOptions options, windows::ObservedProperties observed) {
                            return windows::create_mpv_core(*player, options, observed);
                        });
     commands.implement("mpv", "destroy", [player] {
+        const auto timeout = hangs(*player) ? hung_core_end_timeout : core_end_timeout;
         // One that is left behind has been logged, and does not concern the interface.
-        static_cast<void>(windows::try_destroy_mpv_core(player, core_end_timeout));
+        static_cast<void>(windows::try_destroy_mpv_core(player, timeout));
     });
     // Pictures never hold anything that the interface could have back before the core ends.
     commands.implement("mpv", "unload", [](bool) { return false; });
