@@ -282,6 +282,18 @@ TEST_F(Links, ALiveStreamGoesOnWhenItsServerIsBackAndEndsWhenThatStaysAway) {
     EXPECT_LT(requests, 40);
 }
 
+TEST_F(Links, ALiveEventBeginsAtOnceWhereMpvWouldWaitForAPlaceThatWasKept) {
+    test::run_ffmpeg({"-i", player.folder / "film.mkv", "-c:a", "aac", player.folder / "part.ts"});
+    test::StandInService server;
+    server.serve_file("/part.ts", player.folder / "part.ts");
+    server.answer("/live.m3u8", test::http_answer(200,
+                                                  "#EXTM3U\n#EXT-X-TARGETDURATION:2\n"
+                                                  "#EXT-X-PLAYLIST-TYPE:EVENT\n#EXTINF:2,\npart.ts\n"));
+    auto mpv = start({});
+    mpv.command({"loadfile", server.url("/live.m3u8"), "replace", "start=600"});
+    EXPECT_TRUE(plays_within(mpv, 0.1, 10));
+}
+
 TEST_F(Links, ALiveStreamEndsAlsoWhereAFilterReadsIt) {
     test::run_ffmpeg({"-i", player.folder / "film.mkv", player.folder / "part.ts"});
     player.write("live.m3u8", "#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\npart.ts\n");

@@ -108,6 +108,14 @@ void tell_of_place_behind_end(const CoreTask& task) {
         tell_interface(task, {{"event", "place-behind-end"}, {"place", *place}});
 }
 
+// A live HLS event begins near its present end, and its clock with it. At a place that was kept, mpv would
+// stand still until as much more has been sent as the viewer had watched.
+void begin_live_event_now(const Mpv& mpv) {
+    if (mpv.text("file-format") != "hls" || mpv.text("duration")) return;
+    const int code = mpv.set_property("file-local-options/start", "none");
+    if (code < 0) platform::log_warn("mpv", "a live event may stand still: {}", mpv.lib().error_text(code));
+}
+
 bool is_photo(const Mpv& mpv) {
     bool has_image = false;
     for (std::int64_t i = mpv.integer("track-list/count") - 1; i >= 0; --i) {
@@ -154,6 +162,7 @@ void on_preloaded(const CoreTask& task) {
     task.kept_place.keep_edition();
     task.kept_place.follow_time();
     tell_of_place_behind_end(task);
+    begin_live_event_now(task.mpv);
     let_viewer_add_links(task.mpv);
     task.kept_force_window.begin_film();
     let_link_end(task.mpv);
