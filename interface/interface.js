@@ -200,10 +200,12 @@ function beginFilm({ playlist_entry_id: id }) {
     const { end } = film;
     // A folder, or an HLS film whose server refuses it, may have left the list by now, for what it names.
     const address = (ids.includes(id) ? "" : firstOf(loaded)) || playlist[position];
-    film = { ...noFilm, id, address: address ?? "", opens: true, hasEnded: false, restartedFrom: reopenedFrom,
-        jump: interruptedJump };
+    const isReopened = address === reopenedFilm;  // mpv may have begun the next one before it is told
+    film = { ...noFilm, id, address: address ?? "", opens: true, hasEnded: false,
+        restartedFrom: isReopened ? reopenedFrom : undefined, jump: interruptedJump };
     if (end === "eof" && film.address === brokenOff) brokenOff = "";  // the list has come round to it
-    [reopenedFrom, interruptedJump] = [undefined, undefined];
+    if (isReopened) reopenedFrom = undefined;
+    interruptedJump = undefined;
     invite(false);
     keepTorrents(film.address);
     followOpening(film);
@@ -1163,7 +1165,7 @@ function restartFromEnd() {
 
 // To be called when mpv has left it for the next one, which may have a place of its own.
 function reopenFromBeginning() {
-    reopenedFilm = film.address;
+    [reopenedFilm, reopenedFrom] = [film.address, film.startBehindEnd];
     if (Number(property("start")) > 0) {
         tell("set", "file-local-options/resume-playback", "no");  // or the player may delete it yet
         keepPlace();

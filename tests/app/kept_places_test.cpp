@@ -313,6 +313,28 @@ TEST_F(KeptPlaces, OwnInterfaceBeginsWithTheFirstOfTwoShorterRecordingsHoweverBu
     EXPECT_EQ(mpv.command({"expand-text", "${filename}"}).text(), "1.ts");
 }
 
+// Who opens it meanwhile sees its beginning.
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInARecordingThatIsBeingCopiedAgain) {
+    std::filesystem::create_directory(player.folder / "news");
+    for (const char* film : {"news/1.ts", "news/2.ts"}) test::make_film(player.folder / film, "120");
+    const std::string whole = player.text_of("news/1.ts");
+    for (const std::string source : {"news", "news/1.ts"}) {
+        test::MpvRemote mpv = start({source});
+        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+        mpv.command({"seek", 100, "absolute+exact"});
+        ASSERT_TRUE(plays_within(mpv, 100.5, 110));
+        quit_with_capital_q();
+        player.write("news/1.ts", whole.substr(0, whole.size() / 3));
+        mpv = start({source});
+        EXPECT_TRUE(plays_within(mpv, 1, 15)) << source;
+        quit_with_capital_q();
+        player.write("news/1.ts", whole);
+        mpv = start({source});
+        EXPECT_TRUE(plays_within(mpv, 100, 119)) << source;
+        quit_with_capital_q();
+    }
+}
+
 TEST_F(KeptPlaces, OwnInterfacePlaysAnAudioBookThatWasLeftWithItsSoundOff) {
     test::make_song(player.folder / "book.mp3", "1500");
     test::run_ffmpeg({"-i", player.folder / "book.mp3", "-vn", "-c", "copy", player.folder / "bare.mp3"});
