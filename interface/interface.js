@@ -1067,12 +1067,20 @@ const keepPlace = () => tell("write-watch-later-config");
 // At the last film's end mpv must not keep the place when the viewer quits: it would show nothing but the last picture
 // next time. Of a film that broke off, the rest may come then, and a series begins with the film that has a place.
 const hasSeenAll = () => isAtEnd && !(placeAfter() in playlist) && !film.breaksOff && !film.hasStopped &&
-    !film.hasJumped && !mayLackMore() && !isArriving();
+    !film.hasJumped && !mayLackMore() && !lacksItsEnd() && !isArriving();
 
 // mpv does not tell whether the last part of an HLS or DASH film has come or was refused, and may have guessed the time
 // of a long recording.
 const mayLackMore = () => (isBook() || (haveLinks([film.address]) && property("stream-pos", "int64") === null)) &&
     (property("time-pos", "double") ?? Infinity) < 0.9 * property("duration", "double");
+
+// Of a copy the credits alone may be yet to come, or a little more. A whole film that states more time than it has begins
+// anew from its end.
+function lacksItsEnd() {
+    const end = property("time-pos", "double");
+    const isPlayed = end - film.place < 2;  // and not jumped past
+    return isPlayed && isFilm() && !isInParts() && property("duration", "double") - end > littleLeft;
+}
 
 // Of a recording or download that has grown since it was opened, the rest may be yet to come. Nothing tells one that has
 // not from a whole film, which begins anew if it is left at its end; but a folder would begin with it. Other kinds of

@@ -508,6 +508,21 @@ TEST_F(KeptPlaces, OwnInterfaceBeginsAnOggFilmAnewThatWasSentToItsEnd) {
     quit_with_capital_q();
 }
 
+TEST_F(KeptPlaces, OwnInterfaceGoesOnBehindTheEndOfACopyThatLacksLittleMoreThanItsCredits) {
+    test::make_film(player.folder / "film.mkv", "400");
+    const std::string whole = player.text_of("film.mkv");
+    player.write("film.mkv", whole.substr(0, whole.size() * 91 / 100));
+    test::MpvRemote mpv = start({"film.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 358, "absolute+exact"});
+    EXPECT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
+    quit_with_capital_q();
+    player.write("film.mkv", whole);
+    mpv = start({"film.mkv"});
+    EXPECT_TRUE(plays_within(mpv, 360, 399));
+    quit_with_capital_q();
+}
+
 // Such files do not say how long they will be.
 TEST_F(KeptPlaces, OwnInterfaceGoesOnBehindTheEndOfARecordingUnlessThatWasWholeByThen) {
     struct Case {
