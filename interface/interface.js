@@ -672,8 +672,10 @@ function breaksOff() {
     const place = property("stream-pos", "int64") ?? Infinity;  // HLS has none
     // Also unknown once mpv has tried in vain to reach the server again, which it does where it can seek.
     const end = property("stream-end", "int64") ?? (property("seekable", "flag") ? Infinity : 0);
-    if (!allIsPlayed || missing <= Math.max(10, 0.1 * duration)) return "";
-    if (place + bytesLeft < 0.9 * end || hasTrackLinks()) return `breaks off: ${noMore()}`;
+    if (!allIsPlayed || missing <= Math.max(10, Math.min(0.1 * duration, littleLeft))) return "";
+    if (place + bytesLeft < 0.98 * end) return `breaks off: ${noMore()}`;
+    if (missing <= 0.1 * duration) return "";  // a whole film may state that much more
+    if (hasTrackLinks()) return `breaks off: ${noMore()}`;
     const isKnown = isInParts() || (place !== Infinity && !property("demuxer-via-network", "flag"));
     return isKnown && isFilm() ? endsEarly : "";  // the duration of music may be a guess
 }

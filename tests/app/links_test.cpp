@@ -393,6 +393,28 @@ TEST_F(Links, OwnInterfaceSaysWhenALinkBreaksOff) {
     EXPECT_GT(mpv.number("time-pos"), 20);
 }
 
+TEST_F(Links, OwnInterfaceKeepsThePlaceInAFilmWhoseServerIsAwayShortlyBeforeItsCredits) {
+    test::make_film(player.folder / "long.mkv", "400");
+    player.write("data/config/mpv.conf", "stream-lavf-o=reconnect_delay_max=0\n");
+    const std::string film = player.text_of("long.mkv");
+    const std::string range = fmt::format("Content-Range: bytes 0-{}/{}\r\n", film.size() - 1, film.size());
+    const std::string whole = test::http_answer(206, film, range);
+    test::StandInService server;
+    server.answer_with("/long.mkv", [&](const std::string& request) {
+        return request.contains("bytes=0-") ? whole.substr(0, whole.size() * 91 / 100)
+                                            : test::http_answer(503);
+    });
+    auto mpv = start({server.url("/long.mkv"), "film.mkv"});
+    ASSERT_TRUE(eventually([&] { return mpv.number("demuxer-cache-time") > 362; }));
+    mpv.command({"seek", 358, "absolute+exact"});
+    ASSERT_TRUE(eventually([&] { return mpv.property("playlist-pos") == Json(1); }));
+    EXPECT_TRUE(player.text_of("errors").contains("/long.mkv breaks off"));
+    quit_with_capital_q();
+    server.serve_file("/long.mkv", player.folder / "long.mkv");
+    mpv = start({server.url("/long.mkv")});
+    EXPECT_TRUE(plays_within(mpv, 360, 399));
+}
+
 TEST_F(Links, OwnInterfaceKeepsThePlaceInAnHlsFilmWhoseLinkHasExpired) {
     test::make_film(player.folder / "film.mkv", "60");
     test::run_ffmpeg({"-i", player.folder / "film.mkv", "-c:a", "aac", "-g", "25", "-hls_time", "10",
