@@ -123,6 +123,8 @@ Result<std::vector<FolderEntry>> list_folder(const std::filesystem::path& path,
 // The same for callers to whom a folder that is missing or cannot be read is an empty one.
 std::vector<FolderEntry> readable_entries(const std::filesystem::path& path,
                                           std::uint64_t max_entries = no_limit);
+// Only their paths. Does not ask the disk of an entry that lies on one of its own, which may be silent.
+std::vector<std::filesystem::path> paths_in(const std::filesystem::path& folder);
 
 // Copies a folder with everything in it, or a single file. Existing files are replaced, others stay. Links
 // are followed; a link that leads nowhere or back into a folder being copied is left out, and so are pipes,

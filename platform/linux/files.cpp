@@ -285,6 +285,14 @@ std::vector<FolderEntry> readable_entries(const fs::path& path, std::uint64_t ma
     return list_folder(path, max_entries).value_or(std::vector<FolderEntry>());
 }
 
+std::vector<fs::path> paths_in(const fs::path& folder) {
+    std::vector<fs::path> paths;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        paths.push_back(entry->path());
+    return paths;
+}
+
 // --- Moving and deleting --------------------------------------------------------------------------
 
 Result<> rename_path(const fs::path& from, const fs::path& to) {

@@ -168,11 +168,8 @@ bool is_open_for_writing(const fs::path& path) {
 }
 
 void remove_unfinished_files(const fs::path& folder) {
-    const auto entries = list_folder(folder);
-    if (!entries) return;
-    for (const FolderEntry& entry : *entries) {
-        if (is_unfinished(entry.name()) && entry.is(FileKind::file)) ::unlink(entry.path.c_str());
-    }
+    for (const fs::path& path : paths_in(folder))
+        if (is_unfinished(path.filename().native())) ::unlink(path.c_str());
 }
 
 Result<> create_file(const fs::path& path, ByteView content, Access access) {

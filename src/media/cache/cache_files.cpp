@@ -43,9 +43,8 @@ bool remove_cache_file(const fs::path& file) { return platform::remove_file(file
 std::size_t remove_cache_files(const fs::path& folder,
                                const std::function<bool(const fs::path&)>& should_go) {
     std::size_t count = 0;
-    for (const platform::FolderEntry& entry : platform::readable_entries(folder)) {
-        if (should_go(entry.path) && remove_cache_file(entry.path)) ++count;
-    }
+    for (const fs::path& file : platform::paths_in(folder))
+        if (should_go(file) && remove_cache_file(file)) ++count;
     return count;
 }
 

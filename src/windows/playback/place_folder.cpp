@@ -20,6 +20,7 @@
 #include "src/home/folders.h"
 #include "src/media/media_source.h"
 #include "src/windows/playback/place_files.h"
+#include "src/windows/playback/places_disk.h"
 
 namespace qv::windows {
 namespace {
@@ -107,11 +108,11 @@ PlaceFolder::~PlaceFolder() {
 Result<> PlaceFolder::install(const Mpv& mpv) {
     const std::string chosen = mpv.raw_text(folder_option).value_or("");
     choose(mpv, chosen);
-    // Else mpv makes it, for everybody to read. A link may lead to a silent disk.
     const fs::path data = home::resolve_first_player_dir();
     const bool has_places = platform::lies_within(viewers_, home::follow_portable_root(data));
-    if (make_usable(data, true, has_places) && has_places && platform::read_link(viewers_).empty())
-        make_usable(viewers_, false, true);
+    // Else mpv makes it, for everybody to read.
+    if (make_usable(data, true, has_places) && has_places)
+        ask_places_disk([folder = viewers_] { make_usable(folder, false, true); });
     folders_of_kinds_ = folders_in_profiles(mpv);
     for (const auto& [_, folder] : folders_of_kinds_)
         if (const auto expanded = expand_folder(mpv, folder)) note_place_folder(*expanded);
