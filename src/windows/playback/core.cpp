@@ -35,6 +35,7 @@ using platform::log_line;
 
 constexpr auto graphics_timeout = 20s;
 constexpr auto last_core_timeout = 6s;  // 2 for its previews, and the following
+constexpr auto start_timeout = 1s;
 constexpr auto let_go_timeout = 1s;
 constexpr auto thread_end_timeout = 1s;
 // Each keeps its threads and some 15 MB.
@@ -225,12 +226,12 @@ Result<> start_side_thread(MpvCore& core, const CoreTask& task, const char* name
     return {};
 }
 
-// False when none is running.
+// False when none is running. One that is still starting has no film to leave.
 bool end_core(PlayerState& player) {
     std::shared_ptr<MpvCore> core;
     {
-        const std::scoped_lock lock(player.core_mutex);
-        if (player.core && !std::exchange(player.core->ending, true)) core = player.core;
+        const std::unique_lock lock(player.core_mutex, start_timeout);
+        if (lock && player.core && !std::exchange(player.core->ending, true)) core = player.core;
     }
     if (player.preview_host) player.preview_host->release();
     if (!core) return false;
@@ -250,7 +251,7 @@ Result<MpvCore*> running_core(const PlayerState& player) {
 }
 
 // The lock under which a core may start. Waits a moment for one that is ending.
-Result<std::unique_lock<std::mutex>> lock_free_slot(PlayerState& player) {
+Result<std::unique_lock<std::timed_mutex>> lock_free_slot(PlayerState& player) {
     std::unique_lock lock(player.core_mutex);
     if (player.core && player.core->ending) {
         const auto left = player.core->left;

@@ -83,10 +83,17 @@ std::shared_ptr<FilmPlaces> FilmPlaces::open(std::shared_ptr<PlaceFolder> folder
     {
         const std::scoped_lock lock(film->mutex_);
         film->follow(film->judge_names(media::is_private_by_name));
+        film->waits_for_disk_ = true;
     }
     open_films().with([&](auto& films) { films.push_back(film); });
-    // Apart from the viewer's places mpv finds what is there by then. Else it waits for that disk itself.
-    film->ask_disk(&FilmPlaces::find, film->is_apart() ? media::film_disk_timeout : places_disk_patience);
+    if (film->ask_disk(&FilmPlaces::find, places_disk_patience)) return film;
+    {
+        const std::scoped_lock lock(film->mutex_);
+        film->may_have_taken_found_ = false;
+        film->follow(film->judge_names(media::is_private_by_name));
+    }
+    // mpv finds what is there by then.
+    if (!ask_places_disk_in_turn([] {}, media::film_disk_timeout)) film->folder_->report_silence();
     return film;
 }
 
@@ -113,7 +120,7 @@ void FilmPlaces::follow(const std::vector<bool>& judgement) {
     for (std::size_t i = 0; i < places_.size(); ++i)  // what was left as private stays so
         places_[i].is_private = judgement[i] || (is_closed && places_[i].is_private);
     if (is_closed) return;
-    is_apart_ = std::ranges::count(judgement, true) > 0 && folder_->set_apart(apart_);
+    is_apart_ = (waits_for_disk_ || std::ranges::count(judgement, true) > 0) && folder_->set_apart(apart_);
     was_apart_ |= is_apart_;
     if (is_apart_) return lead_to_public_places();
     folder_->lead_to_viewers(apart_);
@@ -122,7 +129,8 @@ void FilmPlaces::follow(const std::vector<bool>& judgement) {
 
 // With `mutex_` held. In a public film mpv keeps places through these, so that none is lost in a crash.
 void FilmPlaces::lead_to_public_places() const {
-    if (stage_ == Stage::found) return;  // mpv may wait for no disk until it has found the film's place
+    // mpv may wait for no disk until it has found the film's place.
+    if (stage_ == Stage::found || waits_for_disk_) return;
     const fs::path folder = folder_->kept_by(apart_);
     for (const Place& place : places_) {
         const bool is_public = !place.is_private && !places_.back().is_private;
@@ -245,11 +253,12 @@ void FilmPlaces::close(std::optional<double> time) {
 
 // --- On the disk ----------------------------------------------------------------------------------
 
-void FilmPlaces::ask_disk(void (FilmPlaces::*work)(), std::chrono::milliseconds patience) {
+bool FilmPlaces::ask_disk(void (FilmPlaces::*work)(), std::chrono::milliseconds patience) {
     std::unique_lock lock(mutex_);
     const auto unfinished = time_ || was_apart_ ? std::make_shared<PlacesWork>() : nullptr;
     lock.unlock();
-    ask_places_disk_in_turn([film = shared_from_this(), work, unfinished] { ((*film).*work)(); }, patience);
+    return ask_places_disk_in_turn([film = shared_from_this(), work, unfinished] { ((*film).*work)(); },
+                                   patience);
 }
 
 std::vector<FilmPlaces::Place> FilmPlaces::places() const {
@@ -265,6 +274,7 @@ void FilmPlaces::find() {
     read_found();
     if (is_apart() && may_be_list(film.name)) show_others();
     const std::scoped_lock lock(mutex_);
+    waits_for_disk_ = false;
     if (!is_apart_ || stage_ != Stage::found) return;
     for (const SavedPlace& place : found_) write_place(apart_, place);
 }
@@ -275,7 +285,7 @@ void FilmPlaces::read_found() {
     for (const std::string& file : film.files)
         if (auto place = read_place(folder_->viewers() / file)) found.push_back(*std::move(place));
     const std::scoped_lock lock(mutex_);
-    if (stage_ < Stage::open) found_ = std::move(found);  // else the disk was too late
+    if (stage_ < Stage::open || waits_for_disk_) found_ = std::move(found);  // else the disk was too late
 }
 
 // mpv begins a list with the first film that has a place, and asks for no more than the file.

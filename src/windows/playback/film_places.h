@@ -12,6 +12,9 @@
 // what is found to be public only later, when a disk has answered, is carried over. What is private keeps the
 // viewer's place from before, but for what is hidden by itself: that has none for as long as it is.
 //
+// mpv would wait without end for a silent disk with the viewer's places. So it works apart from them, too, where
+// that does not answer as the film is opened.
+//
 // Any thread. What asks a disk waits a moment for it, and then goes on without the caller.
 #pragma once
 
@@ -92,7 +95,7 @@ private:
     std::vector<Place> places() const;
 
     // These wait for the disk, one after another.
-    void ask_disk(void (FilmPlaces::*work)(), std::chrono::milliseconds patience);
+    bool ask_disk(void (FilmPlaces::*work)(), std::chrono::milliseconds patience);
     void find();
     void read_found();
     void show_others();
@@ -111,6 +114,7 @@ private:
     Stage stage_ = Stage::found;
     bool has_played_ = false;
     bool was_left_as_public_ = false;  // before everything was private
+    bool waits_for_disk_ = false;      // to find them
     bool is_apart_ = false;
     bool was_apart_ = false;
     bool has_used_found_ = false;        // mpv has read `found_`

@@ -18,6 +18,7 @@
 #include "platform/threads.h"
 #include "src/home/claimed_folders.h"
 #include "src/home/folders.h"
+#include "src/media/disk_wait.h"
 #include "src/media/media_source.h"
 #include "src/windows/playback/place_files.h"
 #include "src/windows/playback/places_disk.h"
@@ -62,18 +63,21 @@ std::optional<fs::path> expand_folder(const Mpv& mpv, const std::string& folder)
     return absolute.has_filename() ? absolute : absolute.parent_path();
 }
 
+void report_loss(const fs::path& folder, const Error& reason, bool has_settings, bool has_places) {
+    const std::string error = fmt::format("cannot use {}: {}", path_text(folder), reason.message());
+    host::emit_module_event(
+        "mpv", "event",
+        JsonObject{
+            {"event", "not-kept"}, {"error", error}, {"settings", has_settings}, {"places", has_places}});
+}
+
 // The folder may be another user's, as `sudo -E` once left it, or its disk read-only: then the interface
 // hears of it.
 bool make_usable(const fs::path& folder, bool has_settings, bool has_places) {
     Result<> usable = platform::create_folders(folder, platform::Access::owner_only);
     if (usable) usable = platform::check_folder_may_change(folder);
-    if (usable) return true;
-    const std::string error = fmt::format("cannot use {}: {}", path_text(folder), usable.error().message());
-    host::emit_module_event(
-        "mpv", "event",
-        JsonObject{
-            {"event", "not-kept"}, {"error", error}, {"settings", has_settings}, {"places", has_places}});
-    return false;
+    if (!usable) report_loss(folder, usable.error(), has_settings, has_places);
+    return usable.has_value();
 }
 
 // An older version kept private places among the viewer's. After a crash, a list here names them, and those
@@ -144,6 +148,8 @@ Result<> PlaceFolder::make_own_folder() {
     QV_TRY(lead_to(viewers_.parent_path()));
     return lead_to(own_ / "none");
 }
+
+void PlaceFolder::report_silence() const { report_loss(viewers_, media::disk_silence().error(), false, true); }
 
 void PlaceFolder::choose(const Mpv& mpv, const std::string& folder) {
     const auto chosen = expand_folder(mpv, folder);

@@ -41,6 +41,8 @@ public:
     void note_choice(const Mpv& mpv, const std::string& film);
 
     const std::filesystem::path& viewers() const { return viewers_; }
+    // Has the interface tell that its disk does not answer.
+    void report_silence() const;
 
     // A folder for the places in the film that mpv is about to open. From here on no other one decides where
     // mpv keeps them.

@@ -57,7 +57,7 @@ void ask_places_disk(const std::function<void()>& work, std::chrono::millisecond
     });
 }
 
-void ask_places_disk_in_turn(std::function<void()> work, std::chrono::milliseconds patience) {
+bool ask_places_disk_in_turn(std::function<void()> work, std::chrono::milliseconds patience) {
     std::unique_lock lock(queue().mutex);
     queue().waiting.push_back(std::move(work));
     const std::uint64_t number = ++queue().begun;
@@ -66,7 +66,7 @@ void ask_places_disk_in_turn(std::function<void()> work, std::chrono::millisecon
         if (!platform::start_detached_thread("kept-places", work_off_queue)) work_off_queue();
         lock.lock();
     }
-    queue().changed.wait_for(lock, patience, [&] { return queue().done >= number; });
+    return queue().changed.wait_for(lock, patience, [&] { return queue().done >= number; });
 }
 
 PlacesWork::PlacesWork() {

@@ -16,8 +16,8 @@ constexpr std::chrono::milliseconds places_disk_moment{200};
 void ask_places_disk(const std::function<void()>& work,
                      std::chrono::milliseconds patience = places_disk_patience);
 
-// For what must not overtake each other: one after another.
-void ask_places_disk_in_turn(std::function<void()> work, std::chrono::milliseconds patience);
+// For what must not overtake each other: one after another. False where the caller went on.
+bool ask_places_disk_in_turn(std::function<void()> work, std::chrono::milliseconds patience);
 
 // Work that the player's end must not cut short. `finish_places_work` waits for it.
 class PlacesWork {

@@ -92,7 +92,7 @@ struct PlayerState {
     std::shared_ptr<PreviewHost> preview_host;
 
     // The running core. Use lock_mpv_core (src/windows/playback/core.h).
-    std::mutex core_mutex;  // held for as long as a core starts
+    std::timed_mutex core_mutex;  // held for as long as a core starts
     std::shared_ptr<MpvCore> core;
     std::atomic<int> cores = 0;  // with those that have left their place here and not ended yet
 };
