@@ -60,7 +60,7 @@ function viewerOptions() {
         return options.filter(([name, value]) => name !== "idle" || value !== "no")
             .map(([name, value]) => [fullName(name), value]);
     } catch (error) {
-        console.error(`mpv.conf is not read: ${error.message}`);
+        setTimeout(() => report(`mpv.conf is not read: ${error.message}`), 0);  // once there is mpv to show it
         return [];
     }
 }

@@ -132,6 +132,29 @@ TEST_F(SilentDisks, TheTitleTellsWhyMpvIsStillStarting) {
     shell(find_window + "'^A film$'");
 }
 
+TEST_F(SilentDisks, OwnInterfacePlaysAFilmWithoutMpvConfAndThePlacesInFilmsButKeepsItsPlace) {
+    RUN_IN_OWN_NETWORK();
+    const std::filesystem::path share = player.folder / "data/config", places = player.folder / "data/places";
+    std::filesystem::create_directories(share / "places");
+    std::filesystem::create_directory_symlink(share / "places", places);
+    player.write("data/mpv-home/mpv.conf", "watch-later-directory=" + places.native() + "\n");
+    test::make_film(player.folder / "long.mkv", "120");
+    test::SilentDisk disk(share, places);
+    disk.fall_silent();
+    auto mpv = start({"long.mkv"});
+    ASSERT_TRUE(plays_within(mpv, 0, 50));
+    EXPECT_THAT(player.text_of("errors"), HasSubstr("mpv.conf is not read: the disk does not answer"));
+    EXPECT_THAT(player.text_of("errors"), HasSubstr("The places in films are not kept: cannot use " +
+                                                    places.native() + ": the disk does not answer"));
+    mpv.command({"seek", 60, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 60, 110));
+    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q");
+    disk.answer();
+    EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
+    mpv = start({"long.mkv"});
+    EXPECT_TRUE(plays_within(mpv, 60, 110));
+}
+
 TEST_F(SilentDisks, OwnInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
     const std::string silent = "lavf://" + (player.folder / "silent.mkv").native();
     const std::string list = player.folder / "films.m3u";

@@ -12,12 +12,14 @@
 #include "platform/accent.h"
 #include "platform/environment.h"
 #include "platform/files.h"
+#include "platform/interruptible.h"
 #include "platform/locked.h"
 #include "platform/log.h"
 #include "src/home/clipboard_picture.h"
 #include "src/home/folders.h"
 #include "src/home/mpv_conf.h"
 #include "src/home/switches.h"
+#include "src/media/disk_wait.h"
 
 namespace qv::commands {
 namespace {
@@ -41,7 +43,10 @@ void add_launch_commands(Commands& commands, Launch launch) {
 
 void add_conf_commands(Commands& commands) {
     commands.implement("mpv", "userMpvConf", []() -> Result<Json> {
-        QV_TRY(const auto conf, home::read_mpv_conf());
+        const auto read =
+            platform::run_with_timeout("mpv-conf", media::film_disk_timeout, home::read_mpv_conf);
+        if (!read) return media::disk_silence();
+        QV_TRY(const auto conf, *read);
         JsonArray options;
         for (const auto& [key, value] : conf.options) options.push_back(JsonArray{key, value});
         return JsonObject{{"path", path_text(conf.file)}, {"options", std::move(options)}};

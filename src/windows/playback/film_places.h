@@ -12,8 +12,8 @@
 // what is found to be public only later, when a disk has answered, is carried over. What is private keeps the
 // viewer's place from before, but for what is hidden by itself: that has none for as long as it is.
 //
-// mpv would wait without end for a silent disk with the viewer's places. So it works apart from them, too, where
-// that does not answer as the film is opened.
+// mpv would wait without end for a silent disk with the viewer's places. So it works apart from them, too,
+// where that does not answer as the film is opened.
 //
 // Any thread. What asks a disk waits a moment for it, and then goes on without the caller.
 #pragma once

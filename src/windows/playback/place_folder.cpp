@@ -149,7 +149,9 @@ Result<> PlaceFolder::make_own_folder() {
     return lead_to(own_ / "none");
 }
 
-void PlaceFolder::report_silence() const { report_loss(viewers_, media::disk_silence().error(), false, true); }
+void PlaceFolder::report_silence() const {
+    report_loss(viewers_, media::disk_silence().error(), false, true);
+}
 
 void PlaceFolder::choose(const Mpv& mpv, const std::string& folder) {
     const auto chosen = expand_folder(mpv, folder);
