@@ -17,6 +17,7 @@
 #include "host/event_sink.h"
 #include "host/module.h"
 #include "host/window.h"
+#include "platform/interruptible.h"
 #include "platform/log.h"
 #include "platform/program.h"
 #include "platform/threads.h"
@@ -128,9 +129,12 @@ void window_setup_hook(Running& running, host::Window& window) {
     running.exit_limit.emplace(host::closing_token(), limit_exit);
     home::log_start_mark(
         fmt::format("setup: the window's handle, visible {}", window.window().state().visible));
-    home::claim_mpv_log_folder();  // not earlier: a launch that is handed over leaves the log alone
+    platform::run_with_timeout("own-cache", home::cache_patience, [media = running.subsystems.media] {
+        home::claim_mpv_log_folder();  // not earlier: a launch that is handed over leaves the log alone
+        media->screen_frame.sweep_poster_frame_files();  // a crash leaves the last one
+        return true;
+    });
     windows::remove_left_place_folders();
-    running.subsystems.media->screen_frame.sweep_poster_frame_files();  // a crash leaves the last one
     running.subsystems.casting->open_cache_in_background();
     system::start_file_type_registration_thread();
     if (running.storage) running.guest_server = serve_guests(running.end.get_token());

@@ -15,6 +15,7 @@
 #include "platform/environment.h"
 #include "platform/files.h"
 #include "platform/heap.h"
+#include "platform/interruptible.h"
 #include "platform/log.h"
 #include "platform/processes.h"
 #include "platform/program.h"
@@ -59,10 +60,13 @@ bool wait_for_predecessor() {
 
 // What was watched is nobody else's business. Folders that are there already stay as they are.
 void make_own_folders() {
-    for (const auto& folder : {home::resolve_data_dir(), home::resolve_cache_dir()}) {
-        // Whoever writes there reports it; the log has no file yet.
-        static_cast<void>(platform::create_folders(folder, platform::Access::owner_only));
-    }
+    // Whoever writes there reports it; the log has no file yet.
+    const auto make = [](const auto& folder) {
+        return platform::create_folders(folder, platform::Access::owner_only);
+    };
+    static_cast<void>(make(home::resolve_data_dir()));
+    platform::run_with_timeout("own-cache", home::cache_patience,
+                               [make, folder = home::resolve_cache_dir()] { return make(folder); });
 }
 
 // An installed copy that nobody watches writes its log to a file. One that another player started has the

@@ -9,6 +9,7 @@
 //     a guest window      opened by another player (QV_GUEST_DIR); works in a folder of its own
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -27,6 +28,8 @@ std::filesystem::path resolve_first_player_dir();
 
 // What can be made again: thumbnails, conversions, shaders.
 std::filesystem::path resolve_cache_dir();
+// How long a step of the start waits for its disk, which may be silent.
+inline constexpr std::chrono::seconds cache_patience{1};
 
 // The folder that a portable copy is carried around in; nothing in every other copy.
 const std::optional<std::filesystem::path>& portable_root();

@@ -155,6 +155,18 @@ TEST_F(SilentDisks, OwnInterfacePlaysAFilmWithoutMpvConfAndThePlacesInFilmsButKe
     EXPECT_TRUE(plays_within(mpv, 60, 110));
 }
 
+TEST_F(SilentDisks, OwnInterfacePlaysAFilmWithoutItsCache) {
+    RUN_IN_OWN_NETWORK();
+    std::filesystem::create_directories(player.folder / "data/cache");
+    test::SilentDisk disk(player.folder / "data/cache");
+    disk.fall_silent();
+    test::make_film(player.folder / "long.mkv", "60");
+    auto mpv = start({"long.mkv"});
+    EXPECT_TRUE(plays_within(mpv, 0, 50));
+    disk.answer();
+    quit_with_capital_q();
+}
+
 TEST_F(SilentDisks, OwnInterfaceGoesOnWhenADiskIsSilentAndSaysSo) {
     const std::string silent = "lavf://" + (player.folder / "silent.mkv").native();
     const std::string list = player.folder / "films.m3u";

@@ -10,8 +10,10 @@
 #include <utility>
 
 #include "base/text.h"
+#include "platform/interruptible.h"
 #include "platform/log.h"
 #include "platform/threads.h"
+#include "src/home/folders.h"
 #include "src/home/logs/mpv_log.h"
 #include "src/home/switches.h"
 #include "src/windows/mpv/mpv_values.h"
@@ -313,7 +315,10 @@ Result<> create_mpv_core(PlayerState& player, const WantedOptions& wanted,
     core->kept_place.observe_names();
     core->kept_force_window.observe();
     core->kept_tracks.observe();
-    home::note_mpv_log(log_file_of(*core->mpv));
+    platform::run_with_timeout("mpv-log", home::cache_patience, [file = log_file_of(*core->mpv)] {
+        home::note_mpv_log(file);
+        return true;
+    });
     home::log_start_mark("mpv initialized");
     QV_TRY(observe(*core->mpv, observed));
 
