@@ -3,6 +3,7 @@
 #include <fmt/core.h>
 
 #include <cstdint>
+#include <string_view>
 #include <system_error>
 #include <utility>
 #include <vector>
@@ -55,8 +56,11 @@ std::map<std::string, std::string> folders_in_profiles(const Mpv& mpv) {
     return folders;
 }
 
+// For "~~/" mpv itself would ask whether the folder is there, and its disk may be silent.
 std::optional<fs::path> expand_folder(const Mpv& mpv, const std::string& folder) {
-    const auto expanded = mpv.expand_path(folder.empty() ? "~~home/watch_later" : folder);
+    std::string_view name = folder.empty() ? "~~/watch_later" : std::string_view(folder);
+    const bool is_beside_settings = take_prefix(name, "~~/");
+    const auto expanded = mpv.expand_path((is_beside_settings ? "~~home/" : "") + std::string(name));
     if (!expanded) return std::nullopt;
     std::error_code gone;
     const fs::path absolute = fs::absolute(*expanded, gone).lexically_normal();
