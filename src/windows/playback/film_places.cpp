@@ -93,7 +93,8 @@ std::shared_ptr<FilmPlaces> FilmPlaces::open(std::shared_ptr<PlaceFolder> folder
         film->follow(film->judge_names(media::is_private_by_name));
     }
     // mpv finds what is there by then.
-    if (!ask_places_disk_in_turn([] {}, media::film_disk_timeout)) film->folder_->report_silence();
+    if (!film->folder_->is_silent() && !ask_places_disk_in_turn([] {}, media::film_disk_timeout))
+        film->folder_->note_silence();
     return film;
 }
 
@@ -269,6 +270,7 @@ std::vector<FilmPlaces::Place> FilmPlaces::places() const {
 void FilmPlaces::find() {
     const fs::path viewers = folder_->viewers();
     static_cast<void>(platform::create_folders(viewers));  // mpv makes none behind a link
+    folder_->note_answer();
     const Place film = places().back();
     take_up_torrent_place(film.name, viewers / film.files.front());
     read_found();

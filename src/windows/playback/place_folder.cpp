@@ -153,7 +153,8 @@ Result<> PlaceFolder::make_own_folder() {
     return lead_to(own_ / "none");
 }
 
-void PlaceFolder::report_silence() const {
+void PlaceFolder::note_silence() {
+    is_silent_ = true;
     report_loss(viewers_, media::disk_silence().error(), false, true);
 }
 
