@@ -24,7 +24,7 @@ void name_user_folders();
 Result<std::filesystem::path> temporary_folder();
 
 // The same for what must vanish when the user's session ends: sockets and locks between processes. An
-// XDG_RUNTIME_DIR that belongs to another user counts as none.
+// XDG_RUNTIME_DIR that belongs to another user, or is read-only, counts as none.
 Result<std::filesystem::path> runtime_folder();
 
 // A path that leads to the folder also when somebody has renamed it since, for as long as this process runs.

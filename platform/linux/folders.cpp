@@ -26,10 +26,12 @@ std::optional<std::filesystem::path> folder_in(std::string_view variable) {
     return std::filesystem::path(*std::move(value));
 }
 
-// After `su` or `sudo -E` the environment still names the folders of another user.
-bool is_own_folder(const std::filesystem::path& folder) {
+// After `su` or `sudo -E` the environment still names the folders of another user. A sandbox may lend this
+// one for reading only.
+bool is_own_writable_folder(const std::filesystem::path& folder) {
     struct stat info {};
-    return ::stat(folder.c_str(), &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == ::geteuid();
+    return ::stat(folder.c_str(), &info) == 0 && S_ISDIR(info.st_mode) && info.st_uid == ::geteuid() &&
+           ::access(folder.c_str(), W_OK) == 0;
 }
 
 std::optional<uid_t> owner_of(const std::filesystem::path& path) {
@@ -91,7 +93,8 @@ Result<std::filesystem::path> temporary_folder() {
 }
 
 Result<std::filesystem::path> runtime_folder() {
-    if (auto session = xdg::absolute_folder_in("XDG_RUNTIME_DIR"); session && is_own_folder(*session)) {
+    if (auto session = xdg::absolute_folder_in("XDG_RUNTIME_DIR");
+        session && is_own_writable_folder(*session)) {
         return private_folder(*session / "quorvane2");
     }
     return temporary_folder();
