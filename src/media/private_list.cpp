@@ -106,7 +106,8 @@ bool is_listed(std::string_view source, const PrivateMediaList& list) {
     }
     if (kind == MediaSourceKind::torrent) {
         const std::string_view file = streamed_torrent_file(source);
-        return !file.empty() && path_is_under_any_folder("torrent:" + std::string(file), list.paths);
+        return path_is_under_any_folder(
+            file.empty() ? without_trackers(source) : "torrent:" + std::string(file), list.paths);
     }
     const auto path = path_of_source(source);
     if (!path || !path->is_absolute()) return false;

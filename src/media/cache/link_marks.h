@@ -17,12 +17,14 @@ namespace qv::media {
 // Whether the source is a link, or may name one inside of another address, such as "lavf://…".
 bool may_name_link(std::string_view source);
 
-// What tells a link, which has a "://", and the addresses above it, each of which may be hidden.
-std::string link_marks(std::string_view link);
+// What tells a link, or those inside of another address, and the addresses above, each of which may be
+// hidden.
+std::string link_marks(std::string_view source);
 
 inline constexpr std::string_view link_record = "link-marks:";
-// What may be written down of a source: of a link its marks alone, behind `link_record`, and of one inside of
-// another address not even those. Any other source as it is, and so is what this has returned before.
+// What may be written down of a source: of links their scheme and marks, behind `link_record`, and of one
+// beside a file inside of another address not even those; of a magnet link its info hash. Any other source as
+// it is, and so is what this has returned before.
 std::string without_secrets(std::string_view source);
 
 // Picks the marks of links that are among `names` or lie below one of them, and those of all links if

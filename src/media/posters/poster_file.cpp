@@ -4,7 +4,8 @@
 #include <utility>
 
 #include "base/text.h"
-#include "src/media/cache/cache_files.h"
+#include "base/text_parsing.h"
+#include "src/media/cache/link_marks.h"
 #include "src/media/cache/little_endian.h"
 
 namespace qv::media {
@@ -45,11 +46,12 @@ std::optional<PosterFile> parse_poster_file(ByteView bytes) {
 }
 
 bool is_network_source(std::string_view source) {
+    take_prefix(source, link_record);
     const std::size_t colon = source.find(':');
     if (colon == std::string_view::npos) return false;
     return source.starts_with("plugin://") ||
            is_one_of(ascii_lower(source.substr(0, colon)), "http", "https", "rtmp", "rtmps", "rtsp", "mms",
-                     "mmsh", "udp", "srt", "magnet", "link-marks");
+                     "mmsh", "udp", "srt", "magnet");
 }
 
 }  // namespace qv::media

@@ -4,6 +4,7 @@
 
 #include "base/json.h"
 #include "platform/clock.h"
+#include "src/media/cache/link_marks.h"
 #include "src/media/media_source.h"
 #include "tests/media/media_fixture.h"
 #include "tests/support/fresh_process.h"
@@ -136,9 +137,30 @@ TEST_F(Forgetting, NoSecretOfALinkIsKeptWithItsPoster) {
     EXPECT_EQ(media.forget_private({.paths = {"https://site.test/series"}}), 0U);
     EXPECT_EQ(files_naming("secret") + files_naming("token"), 0);
     EXPECT_OK(media.posters.load("plain"));
-    EXPECT_EQ(files_naming("link-marks:"), 3);
+    EXPECT_EQ(files_naming("link-marks:"), 4);
     media.forget_private({.paths = {"https://site.test/films"}});
     EXPECT_EQ(files_naming("link-marks:"), 0);
+}
+
+TEST_F(Forgetting, FindsAWebPagesFilmThatAnEarlierVersionHasMarked) {
+    const auto is_hidden = link_marks_filter([](std::string_view) { return false; }, {"https://site.test"});
+    EXPECT_TRUE(is_hidden(cache_file_stem("ytdl://https://site.test") + ' '));
+}
+
+TEST_F(Forgetting, KeepsOtherPostersThanThoseOfHiddenLinks) {
+    const std::string torrent = std::string(40, 'a');
+    for (const std::string source : {"lavf://https://site.test/a", "smb://nas/a.mkv", "https://site.test/b"})
+        EXPECT_EQ(media.posters.store(source, source, "jpeg", PosterOrigin::chosen, {}), true);
+    EXPECT_EQ(media.posters.store("magnet", "magnet:?xt=urn:btih:" + torrent + "&tr=http://t.test/passkey",
+                                  "jpeg", PosterOrigin::chosen, {}),
+              true);
+    EXPECT_EQ(files_naming("passkey"), 0);
+    media.forget_private({.paths = {"/films"}});
+    EXPECT_OK(media.posters.load("lavf://https://site.test/a"));
+    media.forget_private({.paths = {"torrent:" + torrent + "/"}});
+    EXPECT_FALSE(media.posters.load("magnet"));
+    EXPECT_EQ(media.posters.forget_links(), 1);
+    EXPECT_OK(media.posters.load("smb://nas/a.mkv"));
 }
 
 TEST_F(Forgetting, WhatIsPrivateIsNeitherReadNorKept) {
