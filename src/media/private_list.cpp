@@ -102,7 +102,9 @@ bool is_listed(std::string_view source, const PrivateMediaList& list) {
         std::vector<std::string> links;
         for (const std::string& listed : list.paths)
             if (listed.contains("://")) links.push_back(plain_link(listed));
-        return path_is_under_any_folder(plain_link(source), links);
+        const std::string link = plain_link(source);
+        return path_is_under_any_folder(link, links) ||
+               path_is_under_any_folder(link.substr(0, link.find_first_of("?#")), links);
     }
     if (kind == MediaSourceKind::torrent) {
         const std::string_view file = streamed_torrent_file(source);

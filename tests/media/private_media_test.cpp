@@ -93,6 +93,8 @@ TEST(PrivateMedia, FollowsTheViewersLists) {
         {excluding, "https://ada:pass@example.com/a", false},
         {excluding, "ytdl://https://example.org/a", true},
         {hidden_link, "https://example.org/films/a", true},
+        {hidden_link, "https://example.org/films?token=1", true},
+        {hidden_link, "https://example.org/films2?token=1", false},
         {excluding, "magnet:?xt=1", false},
         {excluding, "", false},
         {excluding, torrent, false},

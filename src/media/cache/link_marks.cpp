@@ -40,7 +40,7 @@ std::string link_marks(std::string_view source) {
     for (const std::string& link : links) {
         const std::string text = comparable(link);
         for (std::size_t end = text.find("://") + 2; end != text.npos;) {
-            end = text.find('/', end + 1);
+            end = text.find_first_of("/?#", end + 1);
             marks += link_mark(std::string_view(text).substr(0, end)) + ' ';
         }
     }
