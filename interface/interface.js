@@ -271,7 +271,7 @@ const listHead = "memory://[playlist]\nFile=";
 const listOf = (sources) => listHead + sources.map((source) => `"${source}"`).join("\nFile=");
 const firstOf = (address) => (address.startsWith(listHead) ? address.split("\n")[1].slice(6, -1) : address);
 const isList = (sources) =>
-    sources.length > 1 && sources.every((source) => /^([\w+.-]+:\/)?\/[^\n]*$/.test(source) && !isTorrent(source)) &&
+    sources.length > 1 && sources.every((source) => /^(file:\/\/)?\/[^\n]*$/.test(source) && !isTorrent(source)) &&
     property("access-references", "flag") !== false;  // else mpv reads none
 
 let openedSources = "";  // what the viewer has opened last …

@@ -407,25 +407,6 @@ TEST_F(KeptPlaces, OwnInterfaceGoesOnWithTheEpisodeWhereACapitalQQuits) {
     }
 }
 
-TEST_F(KeptPlaces, OwnInterfaceGoesOnWithTheLinkWhereACapitalQQuits) {
-    test::make_film(player.folder / "long.mkv", "120");
-    test::StandInService server;
-    for (const char* link : {"/1.mkv", "/2.mkv"}) server.serve_file(link, player.folder / "long.mkv");
-    for (const int place : {0, 60}) {
-        test::MpvRemote mpv = start({server.url("/1.mkv"), server.url("/2.mkv")});
-        ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-        EXPECT_EQ(mpv.number("playlist-pos"), place == 0 ? 0 : 1);
-        if (place == 0) mpv.set("playlist-pos", 1);
-        ASSERT_TRUE(eventually([&] {
-            return mpv.command({"expand-text", "${?time-pos:${filename}}"}).text() == "2.mkv";
-        }));
-        EXPECT_TRUE(plays_within(mpv, place, place + 30));
-        mpv.command({"seek", 60, "absolute+exact"});
-        ASSERT_TRUE(plays_within(mpv, 60, 90));
-        quit_with_capital_q();
-    }
-}
-
 TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInAPortableCopyThatIsRenamedMeanwhile) {
     test::make_film(player.folder / "long.mkv", "120");
     const std::string interface = platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value();
