@@ -1975,8 +1975,6 @@ function handOnKey(event) {
     }
 }
 
-let clickedAt = -Infinity;
-
 function handOnPointer(event) {
     if (hang) return;  // or the keys would wait for many of these
     if (event.type === "leave") return tell("keypress", "MOUSE_LEAVE");
@@ -1987,11 +1985,7 @@ function handOnPointer(event) {
     readBindings();
     // While mpv's controller shows, its buttons seem bound in the whole picture.
     if (isPictureAt(event.y)) bindings = bindings.filter((binding) => !isOfController(binding));
-    // mpv itself makes a double click of two. One that quits is a key like others.
-    const isSecond = lastKeys.at(-1) === name &&
-        performance.now() - clickedAt < property("input-doubleclick-time", "int64");
-    clickedAt = performance.now();
-    press(isSecond && isQuit(bindingOf(`${name}_DBL`).cmd) ? `${name}_DBL` : name);
+    press(name);
 }
 
 function handOnWheel(event) {

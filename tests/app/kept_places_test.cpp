@@ -784,28 +784,22 @@ TEST_F(KeptPlaces, OwnInterfaceStaysOpenWhenAKeySequenceOfTheViewersEndsInQ) {
 
 TEST_F(KeptPlaces, OwnInterfaceKeepsNoPlaceInAFilmThatHasEndedHoweverAKeyIsToldToKeepIt) {
     player.write("data/config/mpv.conf", "input-conf=" + (player.folder / "input.conf").native() + "\n");
-    struct Way {
-        const char* binding;
-        const char* action = "key Q";
-    };
-    for (const auto& [binding, action] :
-         {Way{"Q no-osd quit-watch-later"}, Way{"Q run touch 'more; done'; osd-msg quit_watch_later"},
-          Way{"x ignore\nx-Q show-text \"bye; \"; raw async quit-watch-later"},
-          Way{"MBTN_MID quit-watch-later", "click 2"},
-          Way{"MBTN_LEFT_DBL quit-watch-later", "click --repeat 2 --delay 100 1"}}) {
-        player.write("input.conf", binding + std::string("\n"));
+    for (const std::string line :
+         {"Q no-osd quit-watch-later", "Q run touch 'more; done'; osd-msg quit_watch_later",
+          "x ignore\nx-Q show-text \"bye; \"; raw async quit-watch-later", "MBTN_MID quit-watch-later"}) {
+        player.write("input.conf", line + "\n");
         auto mpv = start({"film.mkv"});
         ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
         ASSERT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
         shell(
             "xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync "
             "mousemove --window %1 200 500 sleep 0.5 key x " +  // mpv's controller shows there
-            std::string(action));
+            std::string(line.starts_with("MBTN") ? "click 2" : "key Q"));
         EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
         shell("xdotool keyup Q");
         EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/watch_later"),
                     testing::IsEmpty())
-            << binding;
+            << line;
     }
     EXPECT_TRUE(eventually([&] { return player.has("more; done"); }));
 }
