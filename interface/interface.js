@@ -1421,12 +1421,6 @@ const isQuit = (command) =>
 const keepsPlace = (command) => /watch[-_]later/.test(withoutTexts(command));
 let leftAtQuit;  // how far the viewer had come when a key quit that keeps no place: one that does may follow
 
-// mpv puts a jump off by up to 0.3 s, until the one before has shown a picture, and would keep the place before it.
-function waitForJump() {
-    const deadline = performance.now() + 300;
-    while (!hang && property("seeking", "flag") && performance.now() < deadline);
-}
-
 // For keys and buttons. Those that quit may close the window without mpv.
 function press(key) {
     const { key: keys, cmd: command } = bindingOf(key, row);
@@ -1447,7 +1441,6 @@ function press(key) {
     if (!isForLater) leftAtQuit = formerPlace() ?? property("time-pos", "double");
     quits = true;
     if (hang) ui.minimise();  // each question takes its time then
-    if (isForLater || property("save-position-on-quit", "flag")) waitForJump();
     noteEnd();
     keepFormerPlace();
     if (returnToSeenFilm(command)) {
@@ -1521,7 +1514,6 @@ function keepNoPlace(keys, command) {
 // keeps the present one.
 function leaveFilmAtClose() {
     if (keepsPlace(bindingOf(heldKey).cmd) && leftAt.has(seenFilm.address)) return quitInSeenFilm();
-    waitForJump();
     noteEnd();
     keepFormerPlace();
     if (hasSeenAll()) return tell("set", "save-position-on-quit", "no");

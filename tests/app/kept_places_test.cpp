@@ -804,19 +804,6 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsNoPlaceInAFilmThatHasEndedHoweverAKeyIsToldT
     EXPECT_TRUE(eventually([&] { return player.has("more; done"); }));
 }
 
-TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceBehindAJumpThatMpvHasPutOffWhereQFollowsAtOnce) {
-    // With a single keyframe, the first jump takes longer than mpv puts off the second one.
-    test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=640x360:r=50:d=120", "-c:v", "libx264", "-preset",
-                      "ultrafast", "-g", "9999", "-sc_threshold", "0", player.folder / "film.mkv"});
-    player.write("data/mpv-home/input.conf", "x seek 60 absolute+exact\ny seek 100 absolute+exact\n");
-    auto mpv = start({"film.mkv"});
-    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key x key y key Q");
-    EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
-    mpv = start({"film.mkv"});
-    EXPECT_TRUE(plays_within(mpv, 100, 119));
-}
-
 TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceHoweverLongAButtonThatQuitsIsHeld) {
     test::make_film(player.folder / "long.mkv", "120");
     player.write("data/mpv-home/input.conf", "MBTN_MID quit-watch-later\n");
