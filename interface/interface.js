@@ -654,7 +654,9 @@ function standsAtEnd() {
 // To be called before anything depends on it: mpv reports neither each end behind a jump nor each way back from there.
 function noteEnd() {
     if (hang) return;
+    const isNew = !isAtEnd;  // mpv's event is yet to come
     isAtEnd = standsAtEnd();
+    if (isAtEnd && isNew) film.breaksOff ||= breaksOff();
     film.hasJumped = isAtEnd && endsBehindJump();
 }
 
@@ -673,8 +675,9 @@ function breaksOff() {
     // Also unknown once mpv has tried in vain to reach the server again, which it does where it can seek.
     const end = property("stream-end", "int64") ?? (property("seekable", "flag") ? Infinity : 0);
     if (!allIsPlayed || missing <= Math.max(10, Math.min(0.1 * duration, littleLeft))) return "";
-    if (place + bytesLeft < 0.98 * end) return `breaks off: ${noMore()}`;
-    if (missing <= 0.1 * duration) return "";  // a whole film may state that much more
+    // A whole film may state that much more, and end with its index or a large picture.
+    if (missing <= 0.1 * duration && end !== Infinity) return "";
+    if (place + bytesLeft < 0.9 * end) return `breaks off: ${noMore()}`;
     if (hasTrackLinks()) return `breaks off: ${noMore()}`;
     const isKnown = isInParts() || (place !== Infinity && !property("demuxer-via-network", "flag"));
     return isKnown && isFilm() ? endsEarly : "";  // the duration of music may be a guess
@@ -1077,11 +1080,12 @@ const mayLackMore = () => (isBook() || (haveLinks([film.address]) && property("s
     (property("time-pos", "double") ?? Infinity) < 0.9 * property("duration", "double");
 
 // Of a copy the credits alone may be yet to come, or a little more. A whole film that states more time than it has begins
-// anew from its end.
+// anew from its end; but a folder would begin with it.
 function lacksItsEnd() {
     const end = property("time-pos", "double");
     const isPlayed = end - film.place < 2;  // and not jumped past
-    return isPlayed && isFilm() && !isInParts() && property("duration", "double") - end > littleLeft;
+    return isPlayed && playlist.length === 1 && isFilm() && !isInParts() &&
+        property("duration", "double") - end > littleLeft;
 }
 
 // Of a recording or download that has grown since it was opened, the rest may be yet to come. Nothing tells one that has

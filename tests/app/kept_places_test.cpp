@@ -804,6 +804,24 @@ TEST_F(KeptPlaces, OwnInterfaceKeepsNoPlaceInAFilmThatHasEndedHoweverAKeyIsToldT
     EXPECT_TRUE(eventually([&] { return player.has("more; done"); }));
 }
 
+TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInHalfACopyWhereQFollowsAtOnceOnAJumpBehindIt) {
+    const std::string late = R"(native("mpv").on("event", ({ event }) => {
+        if (event === "seek") for (const end = performance.now() + 600; performance.now() < end;);
+    });)";
+    player.install(late + platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    test::make_film(player.folder / "whole.mkv", "120");
+    const std::string whole = player.text_of("whole.mkv");
+    player.write("half.mkv", whole.substr(0, whole.size() / 2));
+    auto mpv = start({"half.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 40, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 41, 50));
+    mpv.command({"seek", 100, "absolute+exact"});
+    quit_with_capital_q();
+    mpv = start({"half.mkv"});
+    EXPECT_TRUE(plays_within(mpv, 40, 50));
+}
+
 TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceHoweverLongAButtonThatQuitsIsHeld) {
     test::make_film(player.folder / "long.mkv", "120");
     player.write("data/mpv-home/input.conf", "MBTN_MID quit-watch-later\n");
