@@ -1089,11 +1089,9 @@ function lacksItsEnd() {
 }
 
 // Of a recording or download that has grown since it was opened, the rest may be yet to come. Nothing tells one that has
-// not from a whole film, which begins anew if it is left at its end; but a folder would begin with it. Other kinds of
-// files say how long they will be.
-const isArriving = () => /^(mpegts|flv)$/.test(property("file-format")) &&
-    (property("file-size", "int64") > film.size ||
-        (playlist.length === 1 && !haveLinks(playlist) && property("time-remaining", "double") < 0.1));
+// not from a whole film. Other kinds of files say how long they will be.
+const isArriving = () =>
+    /^(mpegts|flv)$/.test(property("file-format")) && property("file-size", "int64") > film.size;
 
 // Opens the film anew, where mpv reads no more of it.
 function reopenAt(place) {

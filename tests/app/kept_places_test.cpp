@@ -508,12 +508,9 @@ TEST_F(KeptPlaces, OwnInterfaceGoesOnBehindTheEndOfACopyThatLacksLittleMoreThanI
 TEST_F(KeptPlaces, OwnInterfaceGoesOnBehindTheEndOfARecordingUnlessThatWasWholeByThen) {
     struct Case {
         std::string film;
-        std::size_t arrived;  // in percent, when it is opened …
-        bool grows = true;    // … and 5 more come while it plays
+        std::size_t arrived;  // in percent, when it is opened: 5 more come while it plays
     };
-    for (const auto& [film, arrived, grows] :
-         {Case{"film.ts", 50}, Case{"film.ts", 50, false}, Case{"film.ts", 100, false}, Case{"film.flv", 50},
-          Case{"film.flv", 50, false}, Case{"film.flv", 95}}) {
+    for (const auto& [film, arrived] : {Case{"film.ts", 50}, Case{"film.flv", 50}, Case{"film.flv", 95}}) {
         test::run_ffmpeg({"-f", "lavfi", "-i", "testsrc2=s=320x180:r=25:d=60", "-f", "lavfi", "-i",
                           "sine=d=60", "-c:v", "libx264", "-preset", "ultrafast", "-flvflags",
                           "no_duration_filesize", player.folder / film});
@@ -522,7 +519,7 @@ TEST_F(KeptPlaces, OwnInterfaceGoesOnBehindTheEndOfARecordingUnlessThatWasWholeB
         player.write(film, whole.substr(0, begin));
         test::MpvRemote mpv = start({film});
         ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-        const std::string more = whole.substr(begin, grows ? whole.size() / 20 + 1 : 0);
+        const std::string more = whole.substr(begin, whole.size() / 20 + 1);
         ASSERT_TRUE(platform::append_to_file(player.folder / film, more));
         mpv.set("speed", 10);
         EXPECT_TRUE(eventually([&] { return mpv.property("eof-reached") == Json(true); }));
@@ -531,9 +528,8 @@ TEST_F(KeptPlaces, OwnInterfaceGoesOnBehindTheEndOfARecordingUnlessThatWasWholeB
         player.write(film, whole);
         mpv = start({film});
         ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
-        EXPECT_TRUE(arrived == 50 ? mpv.number("time-pos") > 29 : plays_within(mpv, 0, 20)) << film;
+        EXPECT_TRUE(arrived == 50 ? mpv.number("time-pos") > 30 : plays_within(mpv, 0, 20)) << film;
         quit_with_capital_q();
-        std::filesystem::remove_all(player.folder / "data/mpv-home/watch_later");
     }
 }
 
