@@ -109,9 +109,10 @@ void tell_of_place_behind_end(const CoreTask& task) {
 }
 
 // A live HLS event begins near its present end, and its clock with it. At a place that was kept, mpv would
-// stand still until as much more has been sent as the viewer had watched.
+// stand still until as much more has been sent as the viewer had watched. He may have it begin elsewhere.
 void begin_live_event_now(const Mpv& mpv) {
-    if (mpv.text("file-format") != "hls" || mpv.text("duration")) return;
+    const bool begins_now = !mpv.text("demuxer-lavf-o").value_or("").contains("live_start_index");
+    if (mpv.text("file-format") != "hls" || mpv.text("duration") || !begins_now) return;
     const int code = mpv.set_property("file-local-options/start", "none");
     if (code < 0) platform::log_warn("mpv", "a live event may stand still: {}", mpv.lib().error_text(code));
 }
