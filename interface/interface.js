@@ -1142,13 +1142,17 @@ const isTakenUp = () => film.address === firstOf(openedByViewer) || film.address
 const isToGoOn = () => film.opens && isTakenUp() && leftAt.has(film.address) && isInList();
 
 // To be called when a film has opened. A place that mpv itself has kept is newer.
-function returnToPlace() {
+function returnToPlace(own = film) {
+    if (own !== film) return;
+    const duration = property("duration", "double");
+    const start = property("start");
     const goesOn = isTakenUp();
     const place = goesOn ? leftAt.get(film.address) : undefined;
+    if (hang && place !== undefined) return void hang.then(() => returnToPlace(own));
     if (goesOn) leftAt.delete(film.address);
     if (openedByViewer) opensList = film.address !== openedByViewer;
     openedByViewer = "";
-    if (!(place < property("duration", "double")) || property("start") !== "none") return;
+    if (!(place < duration) || start !== "none") return;
     film.returnedTo = place;
     tell("seek", place, "absolute+exact");
 }

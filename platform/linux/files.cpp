@@ -288,7 +288,8 @@ std::vector<FolderEntry> readable_entries(const fs::path& path, std::uint64_t ma
 std::vector<fs::path> paths_in(const fs::path& folder) {
     std::vector<fs::path> paths;
     std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+    for (fs::directory_iterator entry(folder.empty() ? "." : folder, error), end; !error && entry != end;
+         entry.increment(error))
         paths.push_back(entry->path());
     return paths;
 }

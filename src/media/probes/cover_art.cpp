@@ -4,7 +4,6 @@
 #include <filesystem>
 #include <optional>
 #include <string>
-#include <system_error>
 #include <vector>
 
 #include "base/text.h"
@@ -42,9 +41,7 @@ struct Candidate {
 // Looks at the names first: interfaces ask for each of thousands of songs in one folder.
 std::vector<Candidate> pictures_in(const fs::path& folder) {
     std::vector<Candidate> pictures;
-    std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error)) {
-        const fs::path& path = entry->path();
+    for (const fs::path& path : platform::paths_in(folder)) {
         const std::string ending = ascii_lower(path.extension().native());
         if (!is_one_of(ending, ".jpg", ".jpeg", ".png", ".webp")) continue;
         const auto info = platform::file_info(path, platform::Links::keep);

@@ -7,11 +7,11 @@
 #include <filesystem>
 #include <string>
 #include <string_view>
-#include <system_error>
 #include <vector>
 
 #include "base/text.h"
 #include "base/text_parsing.h"
+#include "platform/files.h"
 #include "platform/interruptible.h"
 #include "platform/log.h"
 #include "src/media/media_source.h"
@@ -44,14 +44,12 @@ struct Subtitles {
 std::vector<Subtitles> find_tagged_subtitles(const fs::path& film) {
     const std::string beginning = film.stem().native() + ".";
     std::vector<Subtitles> found;
-    std::error_code error;
-    for (fs::directory_iterator entry(film.parent_path(), error), end; !error && entry != end;
-         entry.increment(error)) {
-        const std::string name = entry->path().stem();
+    for (const std::filesystem::path& path : platform::paths_in(film.parent_path())) {
+        const std::string name = path.stem();
         std::string_view tag = name;
-        const bool is_text = std::ranges::count(endings, entry->path().extension().native()) > 0;
+        const bool is_text = std::ranges::count(endings, path.extension().native()) > 0;
         if (is_text && take_prefix(tag, beginning) && is_tag(tag))
-            found.push_back({entry->path(), std::string(tag.substr(0, tag.find(' ')))});
+            found.push_back({path, std::string(tag.substr(0, tag.find(' ')))});
     }
     std::ranges::sort(found, {}, &Subtitles::file);
     return found;
