@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <future>
+#include <system_error>
 #include <thread>
 
 #include "base/digest.h"
@@ -51,8 +52,9 @@ struct Answer {
 };
 
 std::string channel_name(const std::filesystem::path& data_folder) {
-    const auto folder = platform::canonical_path(data_folder).value_or(data_folder);
-    return "quorvane2-launch-" + hex(sha256(folder.native())).substr(0, 16);
+    std::error_code unknown;  // on a read-only disk it may not be there
+    const auto real = std::filesystem::weakly_canonical(data_folder, unknown);
+    return "quorvane2-launch-" + hex(sha256((unknown ? data_folder : real).native())).substr(0, 16);
 }
 
 // Waits for the reaction time, in steps: if the whole player stands still meanwhile, only one of them passes.

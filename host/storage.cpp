@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <iterator>
+#include <system_error>
 #include <thread>
 #include <utility>
 
@@ -39,9 +40,16 @@ std::pair<std::string, ErrorKind> look_into(const std::filesystem::path& file) {
     return text ? std::pair(*std::move(text), ErrorKind::other) : std::pair("", text.error().kind());
 }
 
+// As the viewer knows it: the folder's path may be one that follows renames.
+std::string shown_path(const std::filesystem::path& file) {
+    std::error_code unknown;
+    const auto shown = std::filesystem::weakly_canonical(file, unknown);
+    return path_text(unknown ? file : shown);
+}
+
 void report_aside(const std::filesystem::path& file, const std::filesystem::path& aside,
                   std::string_view reason) {
-    platform::log_error("host", "{} cannot be used and is now {}: {}", path_text(file),
+    platform::log_error("host", "{} cannot be used and is now {}: {}", shown_path(file),
                         path_text(aside.filename()), reason);
 }
 
@@ -57,7 +65,7 @@ std::shared_ptr<Storage> Storage::open(const std::filesystem::path& folder) {
     } else {
         storage->keep_file_ = true;
         platform::log_error("host", "{} cannot be used and nothing will be saved: {}; {}",
-                            path_text(folder / storage_file_name), content.error().message(),
+                            shown_path(folder / storage_file_name), content.error().message(),
                             moved.error().message());
     }
     return storage;
@@ -203,7 +211,7 @@ bool Storage::write(const HostStorageFile& content, const Changes& changes) {
         pause = std::min(2 * pause, 16ms);
     }
     if (!written && !failure_reported_) {
-        platform::log_error("host", "{} cannot be saved: {}", path_text(folder_ / storage_file_name),
+        platform::log_error("host", "{} cannot be saved: {}", shown_path(folder_ / storage_file_name),
                             written.error().message());
     }
     failure_reported_ = !written;

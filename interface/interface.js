@@ -1031,6 +1031,12 @@ let brokenOff = "";  // the film that did last, before the next one: also ">" an
 let skipped;
 const endedEarly = new Set();  // films that have, though they may be whole
 
+// Whether little more than the credits is left behind this place.
+function isSeenUpTo(place) {
+    const duration = property("duration", "double");
+    return duration - place <= Math.min(littleLeft, 0.05 * duration);
+}
+
 // Of a file. Behind a jump mpv tells where that leads, so a second counts when the film has gone on to it. mpv tells no
 // "stream-pos" at all of some files.
 function notePlace(second) {
@@ -1039,7 +1045,8 @@ function notePlace(second) {
     film.second = second;
     if (!goesOn || (film.place === undefined && property("stream-pos", "int64") === null)) return;
     film.place = second;
-    if (second > 20 && leftAt.has(film.address)) leftAt.set(film.address, second);  // it plays again, in its folder
+    // It plays again, in its folder.
+    if (second > 20 && leftAt.has(film.address)) leftAt.set(film.address, isSeenUpTo(second) ? 0 : second);
 }
 
 // What mpv is to keep in place of where it is, if anything: where a film breaks off, or a jump led to nothing, it
@@ -1121,8 +1128,7 @@ function keepPlaceInOpenFilm(address, isAlone) {
     if (goesOn || (address.startsWith(listHead) && property("save-position-on-quit", "flag"))) keepPlace();
     if (!isFilm() && !isBook()) return;
     const place = formerPlace() ?? property("time-pos", "double");
-    const duration = property("duration", "double");
-    const isInTheMiddle = place > 20 && duration - place > Math.min(littleLeft, 0.05 * duration);
+    const isInTheMiddle = place > 20 && !isSeenUpTo(place);
     if (!isInTheMiddle || property("path") !== film.address) return;
     leftAt.set(film.address, place);
     if (film !== seenFilm) keepPlace();  // a key that quits may open another one again for its place
@@ -1467,10 +1473,12 @@ function press(key) {
 
 // Whether mpv is on its way to a film that has made room for another one: from a folder, a list or an archive it comes
 // there only after a moment. What a new link leads to may take long, and so may a film that mpv has begun.
-const mayYetGoOn = () =>
-    (leftAt.has(openedByViewer) || (leftAt.size > 0 && openedByViewer !== "" && !haveLinks([openedByViewer]))) &&
-    property("idle-active", "flag") === false && !isToGoOn() &&
-    !(isInList() && (film.address !== openedByViewer || isVideo({ path: film.address })));
+function mayYetGoOn() {
+    const first = firstOf(openedByViewer);
+    return (leftAt.has(first) || (leftAt.size > 0 && first !== "" && !haveLinks([first]))) &&
+        property("idle-active", "flag") === false && !isToGoOn() &&
+        !(isInList() && (film.address !== first || isVideo({ path: film.address })));
+}
 
 // mpv keeps a place only in the film that is open, so the one that the viewer means has to be opened again. What was
 // opened in its place has one, too.
@@ -2042,7 +2050,7 @@ function endFilm({ reason, ...payload }) {
         if (isOver || (isAnother() && mayReopen)) reopenFromBeginning();
     }
     if (reason === "stop" && film.place > 20 && !haveLinks([film.address])) skipped = film;
-    if (reason !== "redirect" && film.opens) nextSubtitles = [];
+    if (reason !== "redirect" && isInList()) nextSubtitles = [];  // those for this film
     [film.end, film.opens, film.hasEnded] = [reason, false, true];
     nameWindow();  // mpv can show texts again
     followPointer({ type: "leave" });

@@ -1168,22 +1168,36 @@ TEST_F(KeptPlaces, KeepsThePlaceInAListsLinkThatIsLeftBeforeItsFilmIsOpen) {
 }
 
 // A script plays yt-dlp, which names a film that the server does not hand out.
-TEST_F(KeptPlaces, BeginsAListAnewWhoseLinkWithAPlaceCannotBeOpened) {
+// mpv would begin the list with it for ever. Links that were opened one by one are no list to mpv, and their
+// server may be back tomorrow.
+TEST_F(KeptPlaces, ForgetsThePlaceInALinkThatCannotBeOpenedOnlyWhereAListNamesIt) {
     RUN_IN_OWN_NETWORK();
+    // A script plays yt-dlp, which names a film that the server does not hand out.
     player.write("found.lua", R"(
+        mp.add_hook('on_load', -10, function()
+            if mp.get_property('path'):find('http') then mp.set_property('file-local-options/start', 1) end
+        end)
         mp.add_hook('on_load_fail', 10, function() mp.set_property('stream-open-filename', 'refused.mkv') end))");
-    const auto done = run(R"(
-        let events = [];
-        mpv.on("event", ({ event }) => events.push(event));
-        mpv.init([["idle", true], ["pause", true], ["ytdl", false], ["scripts", "found.lua"],
-                  ["watch-later-directory", "~~/places"]], []);
-        await until(() => events.includes("idle"));
-        mpv.command("loadfile", ["film.mkv", "append"]);
-        mpv.command("loadfile", ["http://127.0.0.1:9/film.mkv", "append-play", "start=1"]);
-        await until(() => events.includes("end-file"));
-        mpv.destroy();)");
-    EXPECT_THAT(platform::readable_entries(player.folder / "data/mpv-home/places"), testing::IsEmpty())
-        << done.errors;
+    player.write("list.m3u", "http://127.0.0.1:9/film.mkv\nfilm.mkv\n");
+    for (const bool is_list : {false, true}) {
+        const std::string open = is_list ? R"(mpv.command("loadfile", ["list.m3u"]);)" : R"(
+            mpv.command("loadfile", ["film.mkv", "append"]);
+            mpv.command("loadfile", ["http://127.0.0.1:9/film.mkv", "append-play"]);)";
+        const auto done = run(R"(
+            let events = [];
+            mpv.on("event", ({ event }) => events.push(event));
+            mpv.init([["idle", true], ["pause", true], ["ytdl", false], ["scripts", "found.lua"],
+                      ["watch-later-directory", "~~/places"]], []);
+            await until(() => events.includes("idle"));)" +
+                              open + R"(
+            await until(() => events.filter((event) => event === "end-file").length === )" +
+                              (is_list ? "2" : "1") + "); mpv.destroy();");
+        const auto kept = platform::readable_entries(player.folder / "data/mpv-home/places");
+        const bool has_place = std::ranges::any_of(kept, [](const platform::FolderEntry& place) {
+            return platform::read_file(place.path).value().contains("start=");
+        });
+        EXPECT_EQ(has_place, !is_list) << done.errors;
+    }
 }
 
 // mpv 0.35 would crash: it goes on with the choice, and keeps that of a film without one. Chapters are one
