@@ -185,6 +185,10 @@ void MainWindow::end() { system_->quit(); }
 
 void MainWindow::handle(const platform::WindowEvent& event) {
     if (std::holds_alternative<platform::CloseRequested>(event)) return end();
+    // The title says that the script waits, and it would hear of a key only then.
+    const auto* key = std::get_if<platform::Key>(&event);
+    if (key && key->pressed && (key->key == "q" || key->key == "Q") && !explained_wait_.expired())
+        return end();
     const bool passes = !filter_ || filter_->pass(event);  // this thread alone changes the filter
     if (std::holds_alternative<platform::StateChanged>(event)) report_fullscreen();
     const bool resized = std::holds_alternative<platform::Resized>(event);
@@ -278,6 +282,7 @@ std::shared_ptr<void> MainWindow::explain_wait(std::string text) {
                          const auto shown = wait.lock();
                          if (!shown) return;
                          *shown = true;
+                         explained_wait_ = shown;
                          window_->set_title(text);
                      });
     return explained;

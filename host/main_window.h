@@ -84,6 +84,7 @@ private:
 
     // The window's thread alone changes these.
     std::optional<DisplayInfo> display_;  // as last reported
+    std::weak_ptr<bool> explained_wait_;  // the script's, once the title tells of it
     bool fullscreen_ = false;             // as last reported
     std::optional<std::string>
         filling_;  // the element that fills the client area; set before the script runs
