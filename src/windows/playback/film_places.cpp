@@ -93,8 +93,8 @@ std::shared_ptr<FilmPlaces> FilmPlaces::open(std::shared_ptr<PlaceFolder> folder
         film->follow(film->judge_names(media::is_private_by_name));
     }
     // mpv finds what is there by then.
-    if (!film->folder_->is_silent() && !ask_places_disk_in_turn([] {}, media::film_disk_timeout))
-        film->folder_->note_silence();
+    if (!is_places_disk_silent() && !ask_places_disk_in_turn([] {}, media::film_disk_timeout))
+        film->folder_->report_silence();
     return film;
 }
 
@@ -258,7 +258,8 @@ bool FilmPlaces::ask_disk(void (FilmPlaces::*work)(), std::chrono::milliseconds 
     std::unique_lock lock(mutex_);
     const auto unfinished = time_ || was_apart_ ? std::make_shared<PlacesWork>() : nullptr;
     lock.unlock();
-    return ask_places_disk_in_turn([film = shared_from_this(), work, unfinished] { ((*film).*work)(); },
+    // `unfinished` goes last: the film's own folder is deleted by then.
+    return ask_places_disk_in_turn([unfinished, film = shared_from_this(), work] { ((*film).*work)(); },
                                    patience);
 }
 
@@ -270,13 +271,13 @@ std::vector<FilmPlaces::Place> FilmPlaces::places() const {
 void FilmPlaces::find() {
     const fs::path viewers = folder_->viewers();
     static_cast<void>(platform::create_folders(viewers));  // mpv makes none behind a link
-    folder_->note_answer();
     const Place film = places().back();
     take_up_torrent_place(film.name, viewers / film.files.front());
     read_found();
     if (is_apart() && may_be_list(film.name)) show_others();
     const std::scoped_lock lock(mutex_);
     waits_for_disk_ = false;
+    is_found_late_ = stage_ != Stage::found;
     if (!is_apart_ || stage_ != Stage::found) return;
     for (const SavedPlace& place : found_) write_place(apart_, place);
 }
@@ -363,6 +364,10 @@ void FilmPlaces::update_viewers() {
     if (time && is_viewers)
         for (const std::string& file : film.files) add_missing_time(viewers / file, *time);
     if (!is_closed) return;
+    if (is_found_late_ && !film.is_private)
+        for (const SavedPlace& place : found_)
+            if (const auto now = read_place(viewers / place.name); now && time_in(*now) < time_in(place))
+                write_place(viewers, place);
     for (const Place& place : places | std::views::reverse)
         if (!place.is_private)
             for (const std::string& file : place.files) label_place(viewers / file, place.name);

@@ -126,6 +126,7 @@ private:
 
     // Only for what waits for the disk.
     std::vector<SavedPlace> found_;                           // the film's, as it was opened
+    bool is_found_late_ = false;                              // mpv had begun the film anew by then
     std::vector<std::pair<std::string, SavedPlace>> hidden_;  // what was deleted, with the names
     std::vector<SavedPlace> carried_over_;                    // to the viewer's
 };

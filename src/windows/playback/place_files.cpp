@@ -13,6 +13,7 @@
 #include <utility>
 
 #include "base/digest.h"
+#include "base/numbers.h"
 #include "base/text.h"
 #include "base/text_parsing.h"
 #include "platform/clock.h"
@@ -244,6 +245,13 @@ std::optional<SavedPlace> read_place(const fs::path& file) {
     auto content = platform::read_file(file, max_place_size);
     if (unknown || !content) return std::nullopt;
     return SavedPlace{.name = file.filename(), .content = *std::move(content), .modified = modified};
+}
+
+double time_in(const SavedPlace& place) {
+    double time = 0;
+    for (std::string_view line : split(place.content, '\n'))  // the last one wins in mpv
+        if (take_prefix(line, "start=")) time = parse_decimal(line).value_or(time);
+    return time;
 }
 
 void write_place(const fs::path& folder, const SavedPlace& place) {

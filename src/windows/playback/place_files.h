@@ -45,6 +45,8 @@ struct SavedPlace {
     bool operator==(const SavedPlace&) const = default;
 };
 std::optional<SavedPlace> read_place(const std::filesystem::path& file);
+// How far the film had come; 0 where it does not say so.
+double time_in(const SavedPlace& place);
 // Both log why they fail. The second does nothing and returns false where there is one by now.
 void write_place(const std::filesystem::path& folder, const SavedPlace& place);
 bool restore_place(const std::filesystem::path& folder, const SavedPlace& place);

@@ -141,7 +141,14 @@ Result<> PlaceFolder::install(const Mpv& mpv) {
          {mpv.set_property(folder_option, used), mpv.command({"delete-watch-later-config", "probe://"}),
           mpv.set_property(folder_option, chosen)})
         if (code < 0) return fail(mpv.lib().error_text(code));
-    lead_to_viewers(film_);  // for a list that comes before a film
+    // For a list that comes before a film: mpv itself looks there for the places in its films, however long
+    // that takes. Where another core was left behind for it, it finds none.
+    ask_places_disk_in_turn([folder = viewers_] { platform::path_exists(folder); }, {});
+    if (is_places_disk_silent()) {
+        report_silence();
+    } else {
+        lead_to_viewers(film_);
+    }
     return {};
 }
 
@@ -153,8 +160,7 @@ Result<> PlaceFolder::make_own_folder() {
     return lead_to(own_ / "none");
 }
 
-void PlaceFolder::note_silence() {
-    is_silent_ = true;
+void PlaceFolder::report_silence() const {
     report_loss(viewers_, media::disk_silence().error(), false, true);
 }
 

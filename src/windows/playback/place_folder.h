@@ -15,7 +15,6 @@
 // Does not ask the disk with the viewer's folder. Any thread, once the first film is being opened.
 #pragma once
 
-#include <atomic>
 #include <filesystem>
 #include <map>
 #include <mutex>
@@ -42,10 +41,8 @@ public:
     void note_choice(const Mpv& mpv, const std::string& film);
 
     const std::filesystem::path& viewers() const { return viewers_; }
-    // Whether its disk has let a film wait in vain, which the interface then tells, and not answered since.
-    bool is_silent() const { return is_silent_; }
-    void note_silence();
-    void note_answer() { is_silent_ = false; }
+    // Has the interface tell that its disk does not answer.
+    void report_silence() const;
 
     // A folder for the places in the film that mpv is about to open. From here on no other one decides where
     // mpv keeps them.
@@ -70,7 +67,6 @@ private:
     std::filesystem::path viewers_;
     std::map<std::string, std::string> folders_of_kinds_;  // by the names of their profiles
     bool has_chosen_ = false;
-    std::atomic<bool> is_silent_ = false;
 
     mutable std::mutex mutex_;  // of these, and of the link
     std::optional<platform::FileLock> lock_;

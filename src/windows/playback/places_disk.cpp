@@ -10,6 +10,7 @@
 #include "platform/interruptible.h"
 #include "platform/log.h"
 #include "platform/threads.h"
+#include "src/media/disk_wait.h"
 
 namespace qv::windows {
 namespace {
@@ -19,6 +20,7 @@ struct Queue {
     std::condition_variable changed;
     std::deque<std::function<void()>> waiting;
     bool is_running = false;
+    platform::Clock::time_point last_answer;  // or since when it works
     std::uint64_t begun = 0;  // how many were ever asked for
     std::uint64_t done = 0;
     int must_finish = 0;
@@ -42,6 +44,7 @@ void work_off_queue() {
         }
         work = nullptr;  // what it owns may need the lock, too
         lock.lock();
+        queue().last_answer = platform::Clock::now();
         ++queue().done;
         queue().changed.notify_all();
     }
@@ -62,11 +65,17 @@ bool ask_places_disk_in_turn(std::function<void()> work, std::chrono::millisecon
     queue().waiting.push_back(std::move(work));
     const std::uint64_t number = ++queue().begun;
     if (!std::exchange(queue().is_running, true)) {
+        queue().last_answer = platform::Clock::now();
         lock.unlock();
         if (!platform::start_detached_thread("kept-places", work_off_queue)) work_off_queue();
         lock.lock();
     }
     return queue().changed.wait_for(lock, patience, [&] { return queue().done >= number; });
+}
+
+bool is_places_disk_silent() {
+    const std::scoped_lock lock(queue().mutex);
+    return queue().is_running && platform::Clock::now() - queue().last_answer >= media::film_disk_timeout;
 }
 
 PlacesWork::PlacesWork() {

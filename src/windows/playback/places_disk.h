@@ -19,6 +19,9 @@ void ask_places_disk(const std::function<void()>& work,
 // For what must not overtake each other: one after another. False where the caller went on.
 bool ask_places_disk_in_turn(std::function<void()> work, std::chrono::milliseconds patience);
 
+// Whether it has left such work waiting for as long as a sleeping disk takes to spin up, and still does.
+bool is_places_disk_silent();
+
 // Work that the player's end must not cut short. `finish_places_work` waits for it.
 class PlacesWork {
 public:
