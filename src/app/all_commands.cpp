@@ -58,7 +58,7 @@ Result<std::vector<host::Module>> all_commands(commands::Launch launch, const Su
     add_audio_output_commands(commands);
     add_file_commands(commands, player, subsystems.media);
     add_log_commands(commands);
-    add_player_commands(commands, std::move(launch));
+    add_player_commands(commands, std::move(launch), player);
     add_guest_commands(commands);
     add_playback_commands(commands, player);
     add_preview_commands(commands, player, subsystems.preview_layer, subsystems.media);

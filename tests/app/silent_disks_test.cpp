@@ -132,23 +132,43 @@ TEST_F(SilentDisks, TheTitleTellsWhyMpvIsStillStarting) {
     shell(find_window + "'^A film$'");
 }
 
-TEST_F(SilentDisks, OwnInterfacePlaysAFilmWithoutMpvConfAndThePlacesInFilmsButKeepsItsPlace) {
+TEST_F(SilentDisks, QEndsAPlayerThatWaitsForMpvConf) {
     RUN_IN_OWN_NETWORK();
-    const std::filesystem::path share = player.folder / "data/config", places = player.folder / "data/places";
-    std::filesystem::create_directories(share / "places");
-    std::filesystem::create_directory_symlink(share / "places", places);
+    const std::filesystem::path config = player.folder / "data/config";
+    std::filesystem::create_directories(config);
+    test::SilentDisk disk(config);
+    disk.fall_silent();
+    set("QVUI_MUTE", "1");
+    running = platform::start_program(player.command()).value();
+    shell("xdotool search --sync --onlyvisible --name '^Still starting' windowfocus --sync key Q");
+    EXPECT_TRUE(running->process.wait_before(std::chrono::seconds(10)));
+}
+
+TEST_F(SilentDisks, OwnInterfacePlaysAFilmWithoutThePlacesInFilmsButKeepsItsPlace) {
+    RUN_IN_OWN_NETWORK();
+    const std::filesystem::path share = player.folder / "share", places = player.folder / "data/places";
+    std::filesystem::create_directories(share);
+    std::filesystem::create_directories(places.parent_path());
+    std::filesystem::create_directory_symlink(share, places);
     player.write("data/mpv-home/mpv.conf", "watch-later-directory=" + places.native() + "\n");
     test::make_film(player.folder / "long.mkv", "120");
     test::SilentDisk disk(share, places);
     disk.fall_silent();
     auto mpv = start({"long.mkv"});
     ASSERT_TRUE(plays_within(mpv, 0, 50));
-    EXPECT_THAT(player.text_of("errors"), HasSubstr("mpv.conf is not read: the disk does not answer"));
     EXPECT_THAT(player.text_of("errors"), HasSubstr("The places in films are not kept: cannot use " +
                                                     places.native() + ": the disk does not answer"));
     mpv.command({"seek", 60, "absolute+exact"});
     ASSERT_TRUE(plays_within(mpv, 60, 110));
-    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q");
+    const std::string quit = "xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q";
+    shell(quit);
+    disk.answer();
+    EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
+    // Now it has a place, which the disk hides until the film has begun anew.
+    disk.fall_silent();
+    mpv = start({"long.mkv"});
+    ASSERT_TRUE(plays_within(mpv, 0, 50));
+    shell(quit);
     disk.answer();
     EXPECT_EQ(running->process.wait_before(std::chrono::seconds(30)), 0);
     mpv = start({"long.mkv"});

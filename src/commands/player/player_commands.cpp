@@ -12,14 +12,12 @@
 #include "platform/accent.h"
 #include "platform/environment.h"
 #include "platform/files.h"
-#include "platform/interruptible.h"
 #include "platform/locked.h"
 #include "platform/log.h"
 #include "src/home/clipboard_picture.h"
 #include "src/home/folders.h"
 #include "src/home/mpv_conf.h"
 #include "src/home/switches.h"
-#include "src/media/disk_wait.h"
 
 namespace qv::commands {
 namespace {
@@ -41,12 +39,12 @@ void add_launch_commands(Commands& commands, Launch launch) {
     });
 }
 
-void add_conf_commands(Commands& commands) {
-    commands.implement("mpv", "userMpvConf", []() -> Result<Json> {
-        const auto read =
-            platform::run_with_timeout("mpv-conf", media::film_disk_timeout, home::read_mpv_conf);
-        if (!read) return media::disk_silence();
-        QV_TRY(const auto conf, *read);
+void add_conf_commands(Commands& commands, const std::shared_ptr<windows::PlayerState>& player) {
+    commands.implement("mpv", "userMpvConf", [player]() -> Result<Json> {
+        // However long it takes: a proxy may stand there, and where places are kept.
+        const auto explanation = player->window.load()->explain_wait(
+            "Still starting: the disk or server with mpv.conf is slow to answer");
+        QV_TRY(const auto conf, home::read_mpv_conf());
         JsonArray options;
         for (const auto& [key, value] : conf.options) options.push_back(JsonArray{key, value});
         return JsonObject{{"path", path_text(conf.file)}, {"options", std::move(options)}};
@@ -110,9 +108,10 @@ void add_accent_command(Commands& commands) {
 
 }  // namespace
 
-void add_player_commands(Commands& commands, Launch launch) {
+void add_player_commands(Commands& commands, Launch launch,
+                         const std::shared_ptr<windows::PlayerState>& player) {
     add_launch_commands(commands, std::move(launch));
-    add_conf_commands(commands);
+    add_conf_commands(commands, player);
     add_folder_commands(commands);
     add_accent_command(commands);
     // Interfaces tell what plays; nothing outside of the player shows it.

@@ -21,7 +21,7 @@ struct Queue {
     std::deque<std::function<void()>> waiting;
     bool is_running = false;
     platform::Clock::time_point last_answer;  // or since when it works
-    std::uint64_t begun = 0;  // how many were ever asked for
+    std::uint64_t begun = 0;                  // how many were ever asked for
     std::uint64_t done = 0;
     int must_finish = 0;
 };

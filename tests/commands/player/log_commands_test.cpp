@@ -164,7 +164,7 @@ TEST_F(LogCommandsInAFolder, KeepSilentAboutPrivateFilms) {
     home::set_privacy_rule(is_private_in_logs);
     Commands commands;
     add_log_commands(commands);
-    add_player_commands(commands, {});
+    add_player_commands(commands, {}, player);
     add_playback_commands(commands, player);
     test::TestInterface interface(std::move(commands).modules().value());
     const auto mentions = [](const std::string& text, const std::string& word) {

@@ -5,14 +5,19 @@
 #include <filesystem>
 
 #include "platform/environment.h"
+#include "src/windows/mpv/lib_mpv.h"
 #include "tests/support/interface.h"
+#include "tests/support/no_window.h"
 
 namespace qv::commands {
 namespace {
 
 std::vector<host::Module> player(Launch launch = {}) {
+    static test::NoWindow window;
+    const auto player = windows::new_player_state(windows::libmpv_path(), false, {});
+    player->window = &window;
     Commands commands;
-    add_player_commands(commands, std::move(launch));
+    add_player_commands(commands, std::move(launch), player);
     return std::move(commands).modules().value();
 }
 
