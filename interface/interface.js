@@ -1450,10 +1450,10 @@ function press(key) {
         keepFormerPlace(leftAtQuit);
         return keepPlace();
     }
-    if (!isForLater) leftAtQuit = formerPlace() ?? property("time-pos", "double");
     quits = true;
     if (hang) ui.minimise();  // each question takes its time then
     noteEnd();
+    leftAtQuit = isForLater || hasSeenAll() ? 0 : formerPlace() ?? property("time-pos", "double");
     keepFormerPlace();
     if (returnToSeenFilm(command)) {
         [heldKey, waitsForTracks] = [key, !haveLinks([seenFilm.address])];
@@ -1507,7 +1507,7 @@ function quitByHeldKey() {
 // To be called when the window has closed before the seen film has opened. If mpv still waits for a disk to leave the
 // last one, another core begins it.
 function quitInSeenFilm() {
-    const { address } = seenFilm;
+    const address = openedByViewer;
     const place = leftAt.get(address);
     const hasBegun = () => property("path") === address;
     if (!hasBegun() && replaceCore([], 0)) load(address, "replace", [], place);
@@ -1527,11 +1527,11 @@ function keepNoPlace(keys, command) {
 // The order counts: what follows asks whether the film is at its end, and mpv has to know a former place before it
 // keeps the present one.
 function leaveFilmAtClose() {
-    if (keepsPlace(bindingOf(heldKey).cmd) && leftAt.has(seenFilm.address)) return quitInSeenFilm();
+    if (keepsPlace(bindingOf(heldKey).cmd) && leftAt.has(openedByViewer)) return quitInSeenFilm();
     noteEnd();
     keepFormerPlace();
     if (hasSeenAll()) return tell("set", "save-position-on-quit", "no");
-    if (quits) return;
+    if (quits) return quitByHeldKey();  // mpv may have yet to come to the next one
     // For an update that nobody has asked for. It is installed at once, and the viewer may go on then.
     if (mpv.updateState().phase === "ready") keepPlace();
     // The window's own button is a key for mpv, which may be bound to keep the place. That it closes is settled.

@@ -1024,6 +1024,42 @@ TEST_F(KeptPlaces, OwnInterfaceGoesOnWithTheNextEpisodeWhereQIsPressedWhileASlow
     }
 }
 
+// Neither the first one nor the last is to begin, which was seen before by itself.
+TEST_F(KeptPlaces,
+       OwnInterfaceGoesOnWithTheSameEpisodeWhereASilentDiskHoldsUpTheNextUntilTheWindowHasClosed) {
+    RUN_IN_OWN_NETWORK();
+    player.install(platform::read_file(QV_SOURCE_FOLDER "/interface/interface.js").value());
+    const std::string share = player.folder / "share";
+    std::filesystem::create_directory(share);
+    for (const char* episode : {"/1.mkv", "/2.mkv", "/3.mkv"}) test::make_film(share + episode, "60");
+    player.write("data/config/mpv.conf", "watch-later-directory=~~/places\n");
+    test::SilentDisk disk(share);
+    auto mpv = start({share + "/3.mkv"});
+    ASSERT_TRUE(comes_to_know(mpv, "time-pos"));
+    mpv.command({"seek", 30, "absolute+exact"});
+    ASSERT_TRUE(plays_within(mpv, 30, 60));
+    const auto plays = [&](const std::string& episode) {
+        return eventually([&] {
+            return mpv.command({"expand-text", "${?time-pos:${filename}}"}).text() == episode;
+        });
+    };
+    ASSERT_EQ(player.run({share}).exit_code, 0);
+    ASSERT_TRUE(plays("1.mkv"));
+    mpv.command({"playlist-next"});
+    ASSERT_TRUE(plays("2.mkv"));
+    disk.fall_silent();
+    mpv.command({"playlist-next"});
+    ASSERT_TRUE(eventually([&] { return std::isnan(mpv.number("time-pos")); }));
+    shell("xdotool search --sync --onlyvisible --name Quorvane windowfocus --sync key Q");
+    EXPECT_TRUE(
+        eventually([] { return shell("xdotool search --onlyvisible --name Quorvane || true").empty(); }));
+    disk.answer();
+    EXPECT_TRUE(running->process.wait_before(std::chrono::seconds(30)));
+    mpv = start({share});
+    EXPECT_TRUE(plays("2.mkv"));
+    quit_with_capital_q();
+}
+
 // mpv keeps a place only in the film that it has not left, and can leave neither then. A third film ends the
 // player at once.
 TEST_F(KeptPlaces, OwnInterfaceKeepsThePlaceInTheFilmThatIsSeenWhereTheDiskFallsSilentAtALaunchWithAnother) {
