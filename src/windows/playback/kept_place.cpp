@@ -178,8 +178,9 @@ void KeptPlace::note_end(const mpv_event_end_file& end, bool is_refused_hls_film
         origins_[end.playlist_insert_id + end.playlist_insert_num_entries] = {};
     }
     if (end.reason == MPV_END_FILE_REASON_EOF && film_.places) film_.places->note_seen();
-    const bool begins_list = has_failed_to_open(end) && !film_.origin.empty();
-    if (!begins_list || (film_.has_place && is_list_away())) return;
+    // Links that were opened one by one are no list to mpv, and their server may be back tomorrow.
+    const bool is_by_itself = film_.origin.empty() && is_address(film_.path);
+    if (!has_failed_to_open(end) || is_by_itself || (film_.has_place && is_list_away())) return;
     // This is no film's name where there is no list, or the film has another number in it by now; and where
     // the viewer has mpv ignore all places. mpv logs the text as it stands here, without the name.
     const std::string name = fmt::format(
