@@ -86,22 +86,18 @@ TEST_F(Torrents, OwnInterfaceKeepsThePlaceInAFilmWhoseDownloadHasStopped) {
     const auto says = [](test::MpvRemote& remote, const char* text) {
         return eventually([&] { return remote.command({"expand-text", text}) == Json("yes"); });
     };
-    const auto place_of = [](test::MpvRemote& remote) {
-        return parse_decimal(remote.command({"expand-text", "${=time-pos:0}"}).text());
-    };
-    for (const bool jumps : {false, true}) {
-        SCOPED_TRACE(jumps);
+    for (const bool lies_ahead : {false, true}) {
+        SCOPED_TRACE(lies_ahead);
         std::filesystem::remove_all(player.folder / "data/mpv-home/watch_later");
         test::configure_network(fmt::format("mkdir -p {0}; mount -t tmpfs -o size={1} tmpfs {0}", disk,
                                             player.text_of("film.mkv").size() / 2));
         auto running = start();
         auto mpv = std::make_unique<test::MpvRemote>(player.folder / "socket");
         ASSERT_TRUE(says(*mpv, "${eof-reached}"));
-        if (jumps) {
-            mpv->command({"seek", 1, "absolute"});
-            ASSERT_TRUE(says(*mpv, "${?eof-reached==no:${?seeking==no:yes}}"));
-            mpv->command({"seek", 50, "absolute"});
-            ASSERT_TRUE(eventually([&] { return place_of(*mpv) > 49; }));
+        if (lies_ahead) {
+            // As if he had left it at 50 s before the disk was full. By now a jump there leads back.
+            mpv->command({"change-list", "file-local-options/watch-later-options", "append", "start"});
+            mpv->set("file-local-options/start", "50");
             mpv->command({"quit-watch-later"});
             EXPECT_EQ(running.process.wait(), 0);
             running = start();  // the next day nothing can be shown there, either
@@ -119,7 +115,8 @@ TEST_F(Torrents, OwnInterfaceKeepsThePlaceInAFilmWhoseDownloadHasStopped) {
         running = start();
         mpv = std::make_unique<test::MpvRemote>(player.folder / "socket");
         ASSERT_TRUE(says(*mpv, "${?time-pos:yes}"));
-        EXPECT_GT(place_of(*mpv), jumps ? 49 : 20);
+        const auto place = parse_decimal(mpv->property("start").text());
+        EXPECT_NEAR(place.value_or(0), lies_ahead ? 50 : 29, 1);
         mpv->command({"quit"});
         EXPECT_EQ(running.process.wait(), 0);
     }
