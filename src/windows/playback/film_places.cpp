@@ -368,12 +368,15 @@ void FilmPlaces::update_viewers() {
         for (const SavedPlace& place : found_)
             if (const auto now = read_place(viewers / place.name); now && time_in(*now) < time_in(place))
                 write_place(viewers, place);
-    for (const Place& place : places | std::views::reverse)
-        if (!place.is_private)
-            for (const std::string& file : place.files) label_place(viewers / file, place.name);
-    // Not in turn: the film's own disk may be silent.
+    // Not in turn: the film's own disk may be silent, and the next film waits for its place.
     const auto unfinished = std::make_shared<PlacesWork>();
-    ask_places_disk([film, viewers, unfinished] { forget_if_moved(film.name, viewers, film.files); }, {});
+    const auto tidy_up = [places, viewers, unfinished] {
+        for (const Place& place : places | std::views::reverse)
+            if (!place.is_private)
+                for (const std::string& file : place.files) label_place(viewers / file, place.name);
+        forget_if_moved(places.back().name, viewers, places.back().files);
+    };
+    ask_places_disk(tidy_up, {});
 }
 
 void FilmPlaces::hide(const Place& place) {
