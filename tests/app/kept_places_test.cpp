@@ -1207,33 +1207,38 @@ TEST_F(KeptPlaces, KeepsThePlaceInAListsLinkThatIsLeftBeforeItsFilmIsOpen) {
 // A script plays yt-dlp, which names a film that the server does not hand out.
 // mpv would begin the list with it for ever. Links that were opened one by one are no list to mpv, and their
 // server may be back tomorrow.
-TEST_F(KeptPlaces, ForgetsThePlaceInALinkThatCannotBeOpenedOnlyWhereAListNamesIt) {
+TEST_F(KeptPlaces, ForgetsThePlaceInALinkThatCannotBeOpenedOnlyWhereAListWithItGoesOn) {
     RUN_IN_OWN_NETWORK();
-    // A script plays yt-dlp, which names a film that the server does not hand out.
-    player.write("found.lua", R"(
+    player.write("place.lua", R"(
         mp.add_hook('on_load', -10, function()
             if mp.get_property('path'):find('http') then mp.set_property('file-local-options/start', 1) end
-        end)
-        mp.add_hook('on_load_fail', 10, function() mp.set_property('stream-open-filename', 'refused.mkv') end))");
-    player.write("list.m3u", "http://127.0.0.1:9/film.mkv\nfilm.mkv\n");
-    for (const bool is_list : {false, true}) {
-        const std::string open = is_list ? R"(mpv.command("loadfile", ["list.m3u"]);)" : R"(
-            mpv.command("loadfile", ["film.mkv", "append"]);
-            mpv.command("loadfile", ["http://127.0.0.1:9/film.mkv", "append-play"]);)";
+        end))");
+    const std::string link = "http://127.0.0.1:9/film.mkv";
+    player.write("away.m3u", link + "\n" + link + "?2\n");
+    player.write("list.m3u", link + "\nfilm.mkv\n");
+    const std::string one_by_one =
+        R"(film.mkv", "append"]); mpv.command("loadfile", [")" + link + R"(", "append-play"]);
+            mpv.command("loadfile", ["film.mkv", "append)";
+    for (const std::string& source : {one_by_one, std::string("away.m3u"), std::string("list.m3u")}) {
         const auto done = run(R"(
             let events = [];
             mpv.on("event", ({ event }) => events.push(event));
-            mpv.init([["idle", true], ["pause", true], ["ytdl", false], ["scripts", "found.lua"],
+            mpv.init([["idle", true], ["pause", true], ["ytdl", false], ["scripts", "place.lua"],
                       ["watch-later-directory", "~~/places"]], []);
-            await until(() => events.includes("idle"));)" +
-                              open + R"(
-            await until(() => events.filter((event) => event === "end-file").length === )" +
-                              (is_list ? "2" : "1") + "); mpv.destroy();");
-        const auto kept = platform::readable_entries(player.folder / "data/mpv-home/places");
+            await until(() => events.includes("idle"));
+            events = [];
+            mpv.command("loadfile", [")" +
+                              source +
+                              R"("]);
+            await until(() => events.includes("idle") || events.includes("file-loaded"));
+            mpv.destroy();)");
+        const std::filesystem::path places = player.folder / "data/mpv-home/places";
+        const auto kept = platform::readable_entries(places);
         const bool has_place = std::ranges::any_of(kept, [](const platform::FolderEntry& place) {
             return platform::read_file(place.path).value().contains("start=");
         });
-        EXPECT_EQ(has_place, !is_list) << done.errors;
+        EXPECT_EQ(has_place, source != "list.m3u") << source << done.errors;
+        std::filesystem::remove_all(places);
     }
 }
 

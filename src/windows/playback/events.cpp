@@ -244,7 +244,7 @@ void run_mpv_event_loop(const CoreTask& task) {
         if (event.event_id == MPV_EVENT_END_FILE) {
             const auto& end = *static_cast<mpv_event_end_file*>(event.data);
             if (const auto log = std::move(link_log)) failure = failure_of(*log, end);
-            task.kept_place.note_end(end, !failure.segment.empty());
+            task.kept_place.note_end(end, failure);
             platform::release_free_memory_soon();
         }
         if (!failure.cause.empty() && media::is_private_media(task.kept_place.film())) failure.hide_words();

@@ -15,7 +15,6 @@
 #include "platform/interruptible.h"
 #include "platform/log.h"
 #include "src/media/cache/moved_films.h"
-#include "src/windows/playback/opening_errors.h"
 #include "src/windows/playback/own_observers.h"
 #include "src/windows/playback/places_disk.h"
 
@@ -52,6 +51,11 @@ bool are_all_missing(std::vector<std::string> films) {
                                     [](const std::string& film) { return platform::path_exists(film); });
     };
     return platform::run_with_timeout("kept-place", places_disk_patience, are_missing).value_or(true);
+}
+
+bool is_server_away(const OpeningFailure& failure) {
+    return !failure.cause.empty() && !failure.cause.starts_with("HTTP error") &&
+           !failure.cause.starts_with("yt-dlp");
 }
 
 }  // namespace
@@ -169,12 +173,14 @@ void KeptPlace::release() {
     for (std::ptrdiff_t i = 0; i < film_.starts_in_list; ++i)
         mpv_.command_later({"expand-properties", "change-list", "file-local-options/watch-later-options",
                             "remove", start.c_str()});
+    for (const std::string& link : std::exchange(unreached_, {}))
+        mpv_.command_later({"expand-properties", "delete-watch-later-config", link.c_str()});
 }
 
-void KeptPlace::note_end(const mpv_event_end_file& end, bool is_refused_hls_film) {
+void KeptPlace::note_end(const mpv_event_end_file& end, const OpeningFailure& failure) {
     // Not by the reason: another one hides it if the viewer goes on to the next film meanwhile.
     if (end.playlist_insert_num_entries > 0) {
-        origins_[end.playlist_insert_id] = {film_.path, is_refused_hls_film};
+        origins_[end.playlist_insert_id] = {film_.path, !failure.segment.empty()};
         origins_[end.playlist_insert_id + end.playlist_insert_num_entries] = {};
     }
     if (end.reason == MPV_END_FILE_REASON_EOF && film_.places) film_.places->note_seen();
@@ -187,6 +193,7 @@ void KeptPlace::note_end(const mpv_event_end_file& end, bool is_refused_hls_film
         "${{?playlist-count==1:!}}${{!playlist/{0}/id=={1}:!}}${{?resume-playback==no:!}}"
         "${{playlist/{0}/filename}}",
         film_.number_in_list, end.playlist_entry_id);
+    if (is_server_away(failure)) return unreached_.push_back(name);
     mpv_.command_later({"expand-properties", "delete-watch-later-config", name.c_str()});
 }
 

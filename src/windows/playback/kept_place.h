@@ -18,6 +18,7 @@
 
 #include "src/windows/mpv/mpv.h"
 #include "src/windows/playback/film_places.h"
+#include "src/windows/playback/opening_errors.h"
 #include "src/windows/playback/place_folder.h"
 
 namespace qv::windows {
@@ -63,8 +64,10 @@ public:
     bool is_reopened() const { return film_.path == open_film_; }
 
     // When a film has ended. mpv begins a list with the first film that has a place: for ever, if that film
-    // cannot be opened. So its place is forgotten then, unless the disk with the whole list is away.
-    void note_end(const mpv_event_end_file& end, bool is_refused_hls_film);
+    // cannot be opened. So its place is forgotten then, unless the disk with the whole list is away; and if
+    // no server has refused a link, only once another film opens, or an evening without a network would cost
+    // all.
+    void note_end(const mpv_event_end_file& end, const OpeningFailure& failure);
 
     // For "on_after_end_file": from here on mpv keeps no place in the film. Asks mpv.
     void end_film();
@@ -115,8 +118,9 @@ private:
 
     const Mpv& mpv_;
     Film film_;
-    std::int64_t films_ = 0;  // that this core has opened
-    std::string open_film_;   // the last one that was
+    std::int64_t films_ = 0;              // that this core has opened
+    std::string open_film_;               // the last one that was
+    std::vector<std::string> unreached_;  // links in lists whose server was away, as texts for mpv
     const std::shared_ptr<PlaceFolder> folder_ = std::make_shared<PlaceFolder>();
     // By the ids of their first films; with an empty path where one ends.
     std::map<std::int64_t, Origin> origins_{{0, {}}};
