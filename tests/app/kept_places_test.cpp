@@ -1213,7 +1213,7 @@ TEST_F(KeptPlaces, ForgetsThePlaceInALinkThatCannotBeOpenedOnlyWhereAListWithItG
         mp.add_hook('on_load', -10, function()
             if mp.get_property('path'):find('http') then mp.set_property('file-local-options/start', 1) end
         end))");
-    const std::string link = "http://127.0.0.1:9/film.mkv";
+    const std::string link = "http://192.0.2.1/film.mkv";
     player.write("away.m3u", link + "\n" + link + "?2\n");
     player.write("list.m3u", link + "\nfilm.mkv\n");
     const std::string one_by_one =

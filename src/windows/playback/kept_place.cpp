@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/text.h"
 #include "base/text_parsing.h"
 #include "platform/files.h"
 #include "platform/interruptible.h"
@@ -53,9 +54,8 @@ bool are_all_missing(std::vector<std::string> films) {
     return platform::run_with_timeout("kept-place", places_disk_patience, are_missing).value_or(true);
 }
 
-bool is_server_away(const OpeningFailure& failure) {
-    return !failure.cause.empty() && !failure.cause.starts_with("HTTP error") &&
-           !failure.cause.starts_with("yt-dlp");
+bool is_network_away(const OpeningFailure& failure) {
+    return is_one_of(failure.cause, "Network is unreachable", "Temporary failure in name resolution");
 }
 
 }  // namespace
@@ -193,7 +193,7 @@ void KeptPlace::note_end(const mpv_event_end_file& end, const OpeningFailure& fa
         "${{?playlist-count==1:!}}${{!playlist/{0}/id=={1}:!}}${{?resume-playback==no:!}}"
         "${{playlist/{0}/filename}}",
         film_.number_in_list, end.playlist_entry_id);
-    if (is_server_away(failure)) return unreached_.push_back(name);
+    if (is_network_away(failure)) return unreached_.push_back(name);
     mpv_.command_later({"expand-properties", "delete-watch-later-config", name.c_str()});
 }
 

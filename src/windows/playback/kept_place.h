@@ -64,9 +64,8 @@ public:
     bool is_reopened() const { return film_.path == open_film_; }
 
     // When a film has ended. mpv begins a list with the first film that has a place: for ever, if that film
-    // cannot be opened. So its place is forgotten then, unless the disk with the whole list is away; and if
-    // no server has refused a link, only once another film opens, or an evening without a network would cost
-    // all.
+    // cannot be opened. So its place is forgotten then, unless the disk with the whole list is away. Without
+    // a network, that of a link is forgotten only once another film opens.
     void note_end(const mpv_event_end_file& end, const OpeningFailure& failure);
 
     // For "on_after_end_file": from here on mpv keeps no place in the film. Asks mpv.
@@ -120,7 +119,7 @@ private:
     Film film_;
     std::int64_t films_ = 0;              // that this core has opened
     std::string open_film_;               // the last one that was
-    std::vector<std::string> unreached_;  // links in lists whose server was away, as texts for mpv
+    std::vector<std::string> unreached_;  // links in lists, without a network, as texts for mpv
     const std::shared_ptr<PlaceFolder> folder_ = std::make_shared<PlaceFolder>();
     // By the ids of their first films; with an empty path where one ends.
     std::map<std::int64_t, Origin> origins_{{0, {}}};
