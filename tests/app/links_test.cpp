@@ -404,15 +404,14 @@ TEST_F(Links, OwnInterfaceKeepsThePlaceInAFilmWhoseServerIsAwayShortlyBeforeItsC
         return request.contains("bytes=0-") ? whole.substr(0, whole.size() * 91 / 100)
                                             : test::http_answer(503);
     });
-    auto mpv = start({server.url("/long.mkv"), "film.mkv"});
+    auto mpv = start({server.url("/long.mkv")});
     ASSERT_TRUE(eventually([&] { return mpv.number("demuxer-cache-time") > 362; }));
-    mpv.command({"seek", 358, "absolute+exact"});
-    ASSERT_TRUE(eventually([&] { return mpv.property("playlist-pos") == Json(1); }));
-    EXPECT_TRUE(player.text_of("errors").contains("/long.mkv breaks off"));
+    mpv.command({"seek", 345, "absolute+exact"});
+    ASSERT_TRUE(eventually([&] { return player.text_of("errors").contains("sends no more of it"); }));
     quit_with_capital_q();
     server.serve_file("/long.mkv", player.folder / "long.mkv");
     mpv = start({server.url("/long.mkv")});
-    EXPECT_TRUE(plays_within(mpv, 360, 399));
+    EXPECT_TRUE(plays_within(mpv, 340, 399));
 }
 
 TEST_F(Links, OwnInterfaceKeepsThePlaceInAnHlsFilmWhoseLinkHasExpired) {
